@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "zem_core.h"
+
+namespace zem {
+
+class ZEMRTResource;
+class ZEMTensor;
+
+// Bytes of one element of packed host data: 4, 2 or 1, and 0 for layouts that have no single size.
+ZEM_API unsigned int ZEMGetDataTypeSize(ZEMDataType_ type);
+
+// The memory of one tensor in one data type and layout.
+//
+// A buffer is made by ZEMTensor::GenerateData and initialised once. Its memory is a place in the
+// resource's tensor memory cache, a heap block of its own, or a caller's.
+class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
+ public:
+  // What a buffer class will need, known before there is a buffer. The strides count elements.
+  struct MemRequirementInfo {
+    uint64_t batch_elements = 0;
+    uint64_t first_stride = 0;
+    uint64_t second_stride = 0;
+    uint64_t total_bytes = 0;
+  };
+
+  ZEMBuff() = default;
+  ZEMBuff(const ZEMBuff& other);
+  ZEMBuff& operator=(const ZEMBuff& other);
+
+  virtual ~ZEMBuff();
+  // `owner` is the tensor whose place in the net's memory plan the buffer may take.
+  virtual ZEMErrorCode_ Initialize(std::weak_ptr<ZEMRTResource> resource, int n, int w, int h,
+                                   int c, std::shared_ptr<ZEMTensor> owner);
+  // Exchange with host memory that is packed in the layout of custom_type.
+  virtual ZEMErrorCode_ SyncToCustomBuff(ZEMDataType_ custom_type, void* data) = 0;
+  virtual ZEMErrorCode_ SyncFromCustomBuff(ZEMDataType_ custom_type, const void* data) = 0;
+  virtual bool IsSupportCustomType(ZEMDataType_ custom_type) = 0;
+  virtual const void* data() const = 0;
+  virtual void* data() = 0;
+  // The buffer lies in caller memory from now on, which must have its layout and size.
+  virtual ZEMErrorCode_ SetCustomBuff(void* data);
+
+  ZEMDataType_ data_type() const { return data_type_; }
+  int n() const { return n_; }
+  int w() const { return w_; }
+  int h() const { return h_; }
+  int c() const { return c_; }
+  ZEMBlobDimension_ dim() const { return {n_, c_, h_, w_}; }
+  bool IsSameSize(const ZEMBuff* other) const;
+  bool recyclable() const { return recyclable_; }
+  void set_forbid_tensor_mem_cache(bool forbid) { forbid_tensor_mem_cache_ = forbid; }
+  bool use_tensor_mem_cache() const { return use_tensor_mem_cache_; }
+
+  static ZEMErrorCode_ CalcRequirement(int n, int c, int h, int w, MemRequirementInfo& info);
+
+ protected:
+  explicit ZEMBuff(ZEMDataType_ type) : data_type_(type) {}
+
+  // Zero-filled memory from, in this order: the net's memory plan, the tensor memory cache, the
+  // heap. Null when all fail. use_tensor_mem_cache() then tells where the block lies.
+  void* TakeBlock(uint64_t bytes, const std::shared_ptr<ZEMTensor>& owner);
+  // Gives a heap block back; a block in the cache stays the cache's.
+  void ReleaseBlock(void* block);
+
+  ZEMDataType_ data_type_ = static_cast<ZEMDataType_>(-1);
+  int n_ = 0;
+  int w_ = 0;
+  int h_ = 0;
+  int c_ = 0;
+  std::weak_ptr<ZEMRTResource> resource_;
+  bool recyclable_ = false;
+  bool forbid_tensor_mem_cache_ = false;
+  bool use_tensor_mem_cache_ = false;
+};
+
+}  // namespace zem

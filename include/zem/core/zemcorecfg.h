@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "zem_core.h"
+
+namespace zem {
+
+// The process-wide configuration. It has no lock: hosts set it before they start the work that
+// reads it. The three flags may be read from any thread.
+class ZEM_API ZEMCoreConfig {
+ public:
+  ZEMErrorCode_ GetKVConfig(const std::string& key, std::string* value) const;
+  ZEMErrorCode_ SetKVConfig(const std::string& key, const std::string& value);
+  ZEMErrorCode_ SetGpuBlockList(const std::vector<std::string>& indices);
+  bool IsGpuBlocked(int index) const;
+  // The configured support code of a running mode, else the built-in one.
+  ZEMErrorCode_ GetRunningModeSupportCode(int mode, ZEMUnsupportedCode_* code) const;
+  ZEMErrorCode_ SetRunningModeSupportCode(int mode, int code);
+  ZEMErrorCode_ EnableDecoderHwaccels(bool enable);
+  ZEMErrorCode_ SetConfigFile(const std::string& path);
+
+  bool is_block_list_set() const { return block_list_set_; }
+  bool is_config_loaded() const { return config_loaded_; }
+  bool is_decoder_hwaccels_enabled() const { return decoder_hwaccels_enabled_; }
+  const std::set<int>& blocked_gpus() const { return blocked_gpus_; }
+
+ private:
+  std::set<int> blocked_gpus_;
+  std::map<int, int> support_codes_;
+  std::map<std::string, std::string> kv_config_;
+  std::atomic<bool> block_list_set_{false};
+  std::atomic<bool> config_loaded_{false};
+  std::atomic<bool> decoder_hwaccels_enabled_{false};
+  std::string config_file_;
+};
+
+}  // namespace zem

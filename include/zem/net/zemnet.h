@@ -1,0 +1,95 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "zem/net/zemlayer.h"
+#include "zem/net/zemlayerreg.h"
+#include "zem/net/zemnetcalctrace.h"
+#include "zem_core.h"
+
+namespace zem {
+
+class ZEMContextInterface;
+class ZEMModelEngine;
+class ZEMPerfCounter;
+class ZEMRTResource;
+struct ZEMModelDesc;
+
+// One loaded network: its layers, the tensor index of every blob, and the run order of every
+// output. The tensors belong to the run-time resource; one engine at a time uses a net.
+class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
+ public:
+  using Tensors = std::vector<std::shared_ptr<ZEMTensor>>;
+  using Names = std::vector<std::string>;
+
+  ZEMErrorCode_ Initialize(const std::string& param_file, const std::string& bin_file,
+                           bool inplace_mode, Names input_names, Names output_names,
+                           std::shared_ptr<ZEMModelDesc> model_desc,
+                           const LayerCreatorMap& creators);
+
+  // Runs every layer of the output's graph.
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                        const Names& input_names, const std::string& output_name, Tensors& tensors,
+                        ZEMPerfCounter* perf);
+  // The dimensions must be set already, by an earlier run.
+  ZEMErrorCode_ CalcNetGflops(std::shared_ptr<ZEMRTResource> rt, const Names& input_names,
+                              const std::string& output_name, Tensors& tensors, double& gflops);
+  ZEMErrorCode_ GenerateBlobData(std::shared_ptr<ZEMRTResource> rt, const Names& input_names,
+                                 const std::string& output_name, Tensors& tensors);
+  // What the output's graph needs when no memory is shared; added to the requirement.
+  ZEMErrorCode_ GetCalcResourceRequirement(std::shared_ptr<ZEMRTResource> rt,
+                                           const Names& input_names, const std::string& output_name,
+                                           Tensors& tensors,
+                                           ZEMCalcResourceRequirement& requirement);
+  // Packs all tensors into shared blocks and hands the plan to the resource.
+  ZEMErrorCode_ GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResource> rt,
+                                               const Names& input_names, const Names& output_names,
+                                               Tensors& tensors,
+                                               ZEMCalcResourceRequirement& requirement);
+  ZEMErrorCode_ Clear();
+  ZEMErrorCode_ ClearCalcCache();
+
+  int GetConsumerCount(int tensor_index);
+  ZEMErrorCode_ GetConsumers(const std::string& blob, int count,
+                             std::vector<std::shared_ptr<ZEMLayer>>& consumers);
+  ZEMErrorCode_ GetLayer(const std::string& name, std::shared_ptr<ZEMLayer>& layer);
+  ZEMErrorCode_ GetProdocor(int tensor_index, std::shared_ptr<ZEMLayer>& layer);
+  ZEMErrorCode_ GetProducor(const std::string& blob, std::shared_ptr<ZEMLayer>& layer);
+  ZEMErrorCode_ GetTensorNameByIdx(int tensor_index, std::string& name);
+
+  const std::vector<std::shared_ptr<ZEMLayer>>& layers() const { return layers_; }
+  bool can_cache() const { return can_cache_; }
+  void set_can_cache(bool can_cache) { can_cache_ = can_cache; }
+  ZEMContextInterface* ctx() const { return ctx_; }
+  void set_ctx(ZEMContextInterface* ctx) { ctx_ = ctx; }
+  ZEMModelEngine* engine_impl() const { return engine_impl_; }
+  void set_engine_impl(ZEMModelEngine* engine) { engine_impl_ = engine; }
+  std::string net_tag() const { return net_tag_; }
+  void set_net_tag(const std::string& tag) { net_tag_ = tag; }
+  // Pooling layers round their sizes as this tool does.
+  ZEMTrainingTool_ training_tool() const { return training_tool_; }
+  void set_training_tool(ZEMTrainingTool_ tool) { training_tool_ = tool; }
+  std::shared_ptr<ZEMNetCalcTrace> tracer() const { return tracer_; }
+  std::map<std::string, int>& tensor_name_to_idx() { return tensor_name_to_idx_; }
+
+ private:
+  std::vector<std::shared_ptr<ZEMLayer>> layers_;  // every search walks them in this order
+  std::map<int, int> consumer_count_cache_;
+  ZEMTrainingTool_ training_tool_ = 2;
+  bool inplace_mode_ = false;
+  std::string net_tag_;  // the key under which the pool keeps the net
+  ZEMModelEngine* engine_impl_ = nullptr;
+  ZEMContextInterface* ctx_ = nullptr;
+  std::map<std::string, int> tensor_name_to_idx_;
+  std::set<int> output_tensor_idx_;
+  std::shared_ptr<ZEMNetCalcTrace> tracer_;
+  bool can_cache_ = true;
+  LayerStats net_stats_;
+};
+
+}  // namespace zem

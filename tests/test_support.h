@@ -1,0 +1,78 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "zem_core.h"
+
+namespace zem::test {
+
+// Collects the log lines of one test, without their line ends.
+class LogLines {
+ public:
+  LogLines() {
+    Lines().clear();
+    ZEMSetLogFuncSimple([](int level, const char* line) {
+      std::string text = line;
+      while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.pop_back();
+      Lines().push_back({level, text});
+    });
+  }
+  ~LogLines() { ZEMSetLogFuncSimple(nullptr); }
+
+  // How many lines hold the text.
+  int Count(const std::string& text) const {
+    int count = 0;
+    for (const Line& line : Lines()) count += line.text.find(text) != std::string::npos;
+    return count;
+  }
+  bool Has(const std::string& text) const { return Count(text) > 0; }
+
+  struct Line {
+    int level;
+    std::string text;
+  };
+  static std::vector<Line>& Lines() {
+    static std::vector<Line> lines;
+    return lines;
+  }
+};
+
+// A folder that goes with the test.
+class TempFolder {
+ public:
+  TempFolder() {
+    std::string name = (std::filesystem::temp_directory_path() / "zem_test_XXXXXX").string();
+    path_ = mkdtemp(name.data());
+  }
+  ~TempFolder() { std::filesystem::remove_all(path_); }
+
+  std::string path() const { return path_; }
+  // Writes a file and gives its path.
+  std::string Write(const std::string& name, const std::string& content) const {
+    const std::string file = path_ + "/" + name;
+    std::ofstream(file, std::ios::binary) << content;
+    return file;
+  }
+
+ private:
+  std::string path_;
+};
+
+// A key of the process-wide configuration, for one test.
+class KVConfig {
+ public:
+  KVConfig(const char* key, const char* value, const char* afterwards = "")
+      : key_(key), afterwards_(afterwards) {
+    ZEMSetKVConfig(key, value);
+  }
+  ~KVConfig() { ZEMSetKVConfig(key_, afterwards_); }
+
+ private:
+  const char* key_;
+  const char* afterwards_;
+};
+
+}  // namespace zem::test
