@@ -17,6 +17,7 @@ enum ModeClass : unsigned {
   kNpu = 32,
   kArmInt8Qat = 64,
   kArmInt7Qat = 128,
+  kD3D = 256,
 };
 
 struct ModeRow {
@@ -43,8 +44,8 @@ constexpr ModeRow kModes[] = {
     {9, "ZEMRUNNINGMODE_CUDA_FP16", "cuda16", kGpu},
     {10, "ZEMRUNNINGMODE_TRT", "trt", kGpu},
     {11, "ZEMRUNNINGMODE_OPENVINO", "general", 0},
-    {12, "ZEMRUNNINGMODE_D3D_FP32", "d3d32", kGpu},
-    {13, "ZEMRUNNINGMODE_D3D_FP16", "d3d16", kGpu},
+    {12, "ZEMRUNNINGMODE_D3D_FP32", "d3d32", kGpu | kD3D},
+    {13, "ZEMRUNNINGMODE_D3D_FP16", "d3d16", kGpu | kD3D},
     {14, "ZEMRUNNINGMODE_C_INT8", "cint8", kInt8},
     {15, "ZEMRUNNINGMODE_AVX2_INT8", "avx2int8_win", kInt8},
     {16, "ZEMRUNNINGMODE_NEON_INT8", "general", kInt8},
@@ -70,8 +71,8 @@ constexpr ModeRow kModes[] = {
     {36, "ZEMRUNNINGMODE_OPENCL_NHXCW4_FP16", "opencl16", kGpu},
     {37, "ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP32", "general", kGpu},
     {38, "ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP16", "general", kGpu},
-    {39, "ZEMRUNNINGMODE_D3D_TEX3D_FP32", "d3d32", kGpu},
-    {40, "ZEMRUNNINGMODE_D3D_TEX3D_FP16", "d3d16", kGpu},
+    {39, "ZEMRUNNINGMODE_D3D_TEX3D_FP32", "d3d32", kGpu | kD3D},
+    {40, "ZEMRUNNINGMODE_D3D_TEX3D_FP16", "d3d16", kGpu | kD3D},
     {41, "ZEMRUNNINGMODE_NEON_FP16_NC8X", "general", 0},
     {42, "ZEMRUNNINGMODE_QAT_NEON_INT8", "general", kArmInt8Qat},
     {43, "ZEMRUNNINGMODE_QAT_NEON_INT7", "general", kArmInt7Qat},
@@ -114,6 +115,7 @@ std::string GetRunningModeIdentifier(ZEMRunningMode_ mode) {
 }
 
 bool IsGpuRunningMode(ZEMRunningMode_ mode) { return HasClass(mode, kGpu); }
+bool IsD3DRunningMode(ZEMRunningMode_ mode) { return HasClass(mode, kD3D); }
 bool IsInt8RunningMode(ZEMRunningMode_ mode) { return HasClass(mode, kInt8); }
 bool IsUint8RunningMode(ZEMRunningMode_ mode) { return HasClass(mode, kUint8); }
 bool IsWtInt8ActFp32RunningMode(ZEMRunningMode_ mode) { return HasClass(mode, kWtsInt8); }

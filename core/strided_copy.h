@@ -6,6 +6,20 @@
 
 namespace zem {
 
+// The innermost loop of a copy. Inlined into the loops around it, its pointers would end up on the
+// stack.
+template <typename To, typename From, typename Convert>
+[[gnu::noinline]] void CopyRun(int64_t count, To* to, int64_t to_step, const From* from,
+                               int64_t from_step, Convert convert) {
+  if constexpr (!std::is_same_v<Convert, std::nullptr_t>) {
+    for (; count > 0; --count, to += to_step, from += from_step) *to = convert(*from);
+  } else if (to_step == 1 && from_step == 1) {
+    std::memmove(to, from, count * sizeof(To));
+  } else {
+    for (; count > 0; --count, to += to_step, from += from_step) *to = *from;
+  }
+}
+
 // Copies a box of elements between two layouts, each described by one stride for each of the five
 // extents, outermost first. Strides count elements. The two sides may be the same memory, element
 // for element, but may not overlap in any other way.
@@ -40,17 +54,7 @@ void StridedCopy(const int64_t (&extents)[5], To* to, const int64_t (&to_strides
           To* out = to + a * to_step[0] + b * to_step[1] + c * to_step[2] + d * to_step[3];
           const From* in =
               from + a * from_step[0] + b * from_step[1] + c * from_step[2] + d * from_step[3];
-          if constexpr (std::is_same_v<To, From> && std::is_same_v<Convert, std::nullptr_t>) {
-            if (to_step[4] == 1 && from_step[4] == 1) {
-              std::memmove(out, in, extent[4] * sizeof(To));
-              continue;
-            }
-            for (int64_t e = 0; e < extent[4]; ++e) out[e * to_step[4]] = in[e * from_step[4]];
-          } else {
-            for (int64_t e = 0; e < extent[4]; ++e) {
-              out[e * to_step[4]] = convert(in[e * from_step[4]]);
-            }
-          }
+          CopyRun(extent[4], out, to_step[4], in, from_step[4], convert);
         }
       }
     }

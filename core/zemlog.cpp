@@ -6,12 +6,11 @@
 #include <mutex>
 #include <string>
 
+#include "core/line_buffer.h"
 #include "zem/core/zemutils.h"
 
 namespace zem {
 namespace {
-
-constexpr int kLineSize = 10240;
 
 struct LogState {
   std::mutex mutex;
@@ -33,28 +32,6 @@ const char* AfterLastSeparator(const char* file) {
   }
   return name;
 }
-
-// Appends to a line that never grows past its buffer; what doesn't fit is cut.
-class LineBuffer {
- public:
-  void Append(const char* format, ...) __attribute__((format(printf, 2, 3))) {
-    va_list arguments;
-    va_start(arguments, format);
-    AppendList(format, arguments);
-    va_end(arguments);
-  }
-
-  void AppendList(const char* format, va_list arguments) __attribute__((format(printf, 2, 0))) {
-    const int wanted = std::vsnprintf(text_ + length_, kLineSize - length_, format, arguments);
-    if (wanted > 0) length_ = std::min(length_ + wanted, kLineSize - 1);
-  }
-
-  const char* text() const { return text_; }
-
- private:
-  char text_[kLineSize] = "";
-  int length_ = 0;
-};
 
 }  // namespace
 

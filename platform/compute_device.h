@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,19 +14,14 @@ struct Adapter {
   uint64_t driver_version = 0;  // four 16-bit parts, highest first
 };
 
-enum class DeviceModule {
-  kMissing,     // there is no compute runtime
-  kNoAdapters,  // there is one, but it lists no adapters
-  kReady,
-};
-
-// This system has no compute runtime yet.
-DeviceModule LoadDeviceModule();
+// False without a compute runtime. This system has none yet: only tests bring adapters.
+bool LoadDeviceModule();
 std::vector<Adapter> EnumerateAdapters();
+// Whether a device on the adapter takes the library's compute shaders.
+bool RunsComputeShaders(const Adapter& adapter);
+bool TryCreateD3D12Device();
 
-// Tests bring their own machine; SetAdaptersForTest makes the module ready.
-void SetAdaptersForTest(const std::vector<Adapter>& adapters);
-void SetDeviceModuleForTest(DeviceModule module);
-void ClearDeviceModuleForTest();
+// A runtime that lists these adapters; empty: the true machine again.
+void SetAdaptersForTest(std::optional<std::vector<Adapter>> adapters);
 
 }  // namespace zem::platform

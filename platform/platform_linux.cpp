@@ -1,12 +1,14 @@
 #include <dirent.h>
 #include <dlfcn.h>
 #include <fnmatch.h>
+#include <link.h>
 #include <pthread.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <set>
@@ -41,6 +43,16 @@ std::vector<std::string> CpuInfoValues(const std::string& key) {
   return values;
 }
 
+// The file that holds this code. The loader keeps no path of a program.
+std::string OwnPath() {
+  Dl_info info{};
+  void* found = nullptr;
+  const int known = dladdr1(reinterpret_cast<void*>(&OwnPath), &info, &found, RTLD_DL_LINKMAP);
+  const char* const library = known ? static_cast<const link_map*>(found)->l_name : "";
+  std::error_code error;
+  return *library ? library : std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
 std::mutex g_version_mutex;
 std::string& TestVersion() {
   static std::string& version = *new std::string;
@@ -56,9 +68,7 @@ std::string NativeFileName(const std::string& name) {
 }
 
 std::string OwnDirectory() {
-  Dl_info info{};
-  if (dladdr(reinterpret_cast<void*>(&OwnDirectory), &info) == 0 || !info.dli_fname) return ".";
-  const std::string path = info.dli_fname;
+  const std::string path = OwnPath();
   const size_t slash = path.rfind('/');
   return slash == std::string::npos ? "." : path.substr(0, slash);
 }

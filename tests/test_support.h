@@ -12,7 +12,7 @@ namespace zem::test {
 // Collects the log lines of one test, without their line ends.
 class LogLines {
  public:
-  LogLines() {
+  LogLines() : previous_(ZEMGetLogFuncSimple()) {
     Lines().clear();
     ZEMSetLogFuncSimple([](int level, const char* line) {
       std::string text = line;
@@ -20,7 +20,7 @@ class LogLines {
       Lines().push_back({level, text});
     });
   }
-  ~LogLines() { ZEMSetLogFuncSimple(nullptr); }
+  ~LogLines() { ZEMSetLogFuncSimple(previous_); }
 
   // How many lines hold the text.
   int Count(const std::string& text) const {
@@ -38,6 +38,9 @@ class LogLines {
     static std::vector<Line> lines;
     return lines;
   }
+
+ private:
+  ZEMLogFuncSimple previous_;
 };
 
 // A folder that goes with the test.

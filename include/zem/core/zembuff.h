@@ -15,23 +15,21 @@ ZEM_API unsigned int ZEMGetDataTypeSize(ZEMDataType_ type);
 
 // The memory of one tensor in one data type and layout.
 //
-// A buffer is made by ZEMTensor::GenerateData and initialised once. Its memory is a place in the
-// resource's tensor memory cache, a heap block of its own, or a caller's.
+// A buffer is made by ZEMTensor::GenerateData and initialised once; its dimensions never change.
 class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
  public:
-  // What a buffer class will need, known before there is a buffer. The strides count elements.
+  // What a buffer will take. The strides are those of planes (or groups of channels) and rows, or
+  // of pixels and rows where all channels lie side by side; they count elements.
   struct MemRequirementInfo {
     uint64_t batch_elements = 0;
     uint64_t first_stride = 0;
     uint64_t second_stride = 0;
     uint64_t total_bytes = 0;
   };
+  // Each class that is counted in memory requirements has one of its own; this one fills nothing.
+  static ZEMErrorCode_ CalcRequirement(int n, int c, int h, int w, MemRequirementInfo& info);
 
-  ZEMBuff() = default;
-  ZEMBuff(const ZEMBuff& other);
-  ZEMBuff& operator=(const ZEMBuff& other);
-
-  virtual ~ZEMBuff();
+  virtual ~ZEMBuff() = default;
   // `owner` is the tensor whose place in the net's memory plan the buffer may take.
   virtual ZEMErrorCode_ Initialize(std::weak_ptr<ZEMRTResource> resource, int n, int w, int h,
                                    int c, std::shared_ptr<ZEMTensor> owner);
@@ -53,20 +51,15 @@ class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
   bool IsSameSize(const ZEMBuff* other) const;
   bool recyclable() const { return recyclable_; }
   void set_forbid_tensor_mem_cache(bool forbid) { forbid_tensor_mem_cache_ = forbid; }
+  // Whether the memory goes when the tensor memory cache is replaced.
   bool use_tensor_mem_cache() const { return use_tensor_mem_cache_; }
-
-  static ZEMErrorCode_ CalcRequirement(int n, int c, int h, int w, MemRequirementInfo& info);
+  // Whether writing one of the two changes the other's elements. Memory on a device never overlaps.
+  bool Overlaps(const ZEMBuff& other) const;
 
  protected:
   explicit ZEMBuff(ZEMDataType_ type) : data_type_(type) {}
 
-  // Zero-filled memory from, in this order: the net's memory plan, the tensor memory cache, the
-  // heap. Null when all fail. use_tensor_mem_cache() then tells where the block lies.
-  void* TakeBlock(uint64_t bytes, const std::shared_ptr<ZEMTensor>& owner);
-  // Gives a heap block back; a block in the cache stays the cache's.
-  void ReleaseBlock(void* block);
-
-  ZEMDataType_ data_type_ = static_cast<ZEMDataType_>(-1);
+  ZEMDataType_ data_type_;
   int n_ = 0;
   int w_ = 0;
   int h_ = 0;
@@ -75,6 +68,7 @@ class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
   bool recyclable_ = false;
   bool forbid_tensor_mem_cache_ = false;
   bool use_tensor_mem_cache_ = false;
+  uint64_t data_bytes_ = 0;  // from data() to the end of the last element, 0 on a device
 };
 
 }  // namespace zem

@@ -76,4 +76,10 @@ ZEM_API void FillBuffInt8Proxy(ZEMBuff& buffer, ZEMBuffInt8Proxy& view);
 ZEM_API void FillBuffNhwcFp32Proxy(ZEMBuff& buffer, ZEMBuffNhwcFp32Proxy& view);
 ZEM_API void FillBuffNhwc4UInt8Proxy(ZEMBuff& buffer, ZEMBuffNhwc4UInt8Proxy& view);
 
+ZEM_ALWAYS_INLINE ZEMBuffFp32Proxy Fp32View(ZEMBuff& buffer) {
+  ZEMBuffFp32Proxy view;
+  FillBuffFp32Proxy(buffer, view);
+  return view;
+}
+
 }  // namespace zem

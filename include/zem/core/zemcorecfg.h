@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "zem_core.h"
@@ -14,14 +16,17 @@ namespace zem {
 // reads it. The three flags may be read from any thread.
 class ZEM_API ZEMCoreConfig {
  public:
-  ZEMErrorCode_ GetKVConfig(const std::string& key, std::string* value) const;
+  // 17 and an untouched value when the key is absent.
+  ZEMErrorCode_ GetKVConfig(std::string_view key, std::string* value) const;
   ZEMErrorCode_ SetKVConfig(const std::string& key, const std::string& value);
+  // Adds adapter numbers in decimal text to those that are blocked.
   ZEMErrorCode_ SetGpuBlockList(const std::vector<std::string>& indices);
   bool IsGpuBlocked(int index) const;
   // The configured support code of a running mode, else the built-in one.
   ZEMErrorCode_ GetRunningModeSupportCode(int mode, ZEMUnsupportedCode_* code) const;
   ZEMErrorCode_ SetRunningModeSupportCode(int mode, int code);
   ZEMErrorCode_ EnableDecoderHwaccels(bool enable);
+  // Runs a core configuration file. Any path but the loaded one first empties everything above.
   ZEMErrorCode_ SetConfigFile(const std::string& path);
 
   bool is_block_list_set() const { return block_list_set_; }
@@ -32,11 +37,11 @@ class ZEM_API ZEMCoreConfig {
  private:
   std::set<int> blocked_gpus_;
   std::map<int, int> support_codes_;
-  std::map<std::string, std::string> kv_config_;
+  std::map<std::string, std::string, std::less<>> kv_config_;
   std::atomic<bool> block_list_set_{false};
   std::atomic<bool> config_loaded_{false};
   std::atomic<bool> decoder_hwaccels_enabled_{false};
-  std::string config_file_;
+  std::string config_file_;  // empty unless one is loaded
 };
 
 }  // namespace zem

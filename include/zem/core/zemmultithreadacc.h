@@ -16,7 +16,9 @@ class ZEM_API ZEMMultiThreadAcc {
   virtual ~ZEMMultiThreadAcc() = default;
   virtual ZEMErrorCode_ ConfigEnv() { return ZEM_OK; }
   // Runs every job once, on at most `requested` workers and the calling thread, and returns when
-  // all have finished. Jobs of one batch must not write the same memory. One batch at a time.
+  // all have finished; an exception of theirs is then thrown again. Jobs of one batch must not
+  // write the same memory. The pool serves one batch at a time: one that comes meanwhile, from a
+  // job or another thread, runs where it is handed over.
   virtual ZEMErrorCode_ RunTasks(std::vector<std::function<void()>>& jobs, int requested) = 0;
   virtual ZEMErrorCode_ Stop() = 0;
 

@@ -12,7 +12,13 @@
 namespace zem {
 
 class ZEMModelEngine;
+class ZEMNet;
 class ZEMRTResource;
+struct PerfRecord;
+
+// What a counter knows of a layer. Only convolutions have a description.
+inline constexpr char kPerfCounterLayerType[] = "kPerfCounterLayerType";
+inline constexpr char kPerfCounterLayerDesc[] = "kPerfCounterLayerDesc";
 
 // Timing hooks of one processing call. A run index outside the run capacity answers 18.
 class ZEM_API ZEMPerfCounter {
@@ -41,7 +47,7 @@ class ZEM_API ZEMPerfCounter {
   void set_current_run(int run) { current_run_ = run; }
 
  protected:
-  friend struct PerfRecord;
+  friend PerfRecord TakePerfRecord(ZEMPerfCounter& counter);
 
   bool IsRun(int run) const { return run >= 0 && run < run_capacity_; }
 
@@ -76,7 +82,7 @@ class ZEM_API ZEMPerfCounterEmpty : public ZEMPerfCounter {
 // Times whole runs.
 class ZEM_API ZEMPerfCounterOnlyNet : public ZEMPerfCounterEmpty {
  public:
-  using ZEMPerfCounterEmpty::ZEMPerfCounterEmpty;
+  ZEMPerfCounterOnlyNet(const std::shared_ptr<ZEMRTResource>& resource, int run_capacity);
 
   ZEMErrorCode_ InitWithEngine(ZEMModelEngine* engine) override;
   ZEMErrorCode_ RecordNetStart(int run) override;
@@ -99,6 +105,9 @@ class ZEM_API ZEMPerfCounterCpu : public ZEMPerfCounterOnlyNet {
 
  protected:
   std::map<std::string, std::string> blob_producers_;  // the engine's inputs and outputs only
+
+ private:
+  bool FindProducer(ZEMNet& net, const std::string& blob);
 };
 
 }  // namespace zem

@@ -29,6 +29,7 @@ inline constexpr auto kUnknownRunningMode = static_cast<ZEMRunningMode_>(54);
 ZEM_API ZEMRunningMode_ String2RunningMode(const std::string& name);
 ZEM_API std::string GetRunningModeIdentifier(ZEMRunningMode_ mode);
 ZEM_API bool IsGpuRunningMode(ZEMRunningMode_ mode);
+ZEM_API bool IsD3DRunningMode(ZEMRunningMode_ mode);
 ZEM_API bool IsInt8RunningMode(ZEMRunningMode_ mode);
 ZEM_API bool IsUint8RunningMode(ZEMRunningMode_ mode);
 ZEM_API bool IsWtInt8ActFp32RunningMode(ZEMRunningMode_ mode);

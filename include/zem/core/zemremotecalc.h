@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "zem_core.h"
@@ -9,18 +11,18 @@
 // The records of the remote-calculation protocol. Texts are padded with zeros.
 
 struct _ZEMRCParam {
-  char reserved[255];
+  char log_dir[255];      // the client fills this and dump_dir in
   char module_name[255];  // the library that the process loads and calls
   char entry_set_log_callback[50];
   char entry_init[50];
   char entry_uninit[50];
   char entry_do_process[50];
   char entry_update_runtime_param[50];
-  int32_t option;
+  int32_t option;  // a probe's time-out in milliseconds, else the host's remote_calc_option
   char param_text[32768];
   char remote_tag[50];
-  char reserved2[510];
-  char entry_set_report[50];
+  char dump_dir[510];
+  char entry_set_report[50];  // only probes have one
 };
 
 struct _ZEMRCMemInfo {
@@ -51,6 +53,16 @@ static_assert(sizeof(_ZEMRCMemInfo) == 408 && offsetof(_ZEMRCMemInfo, input_offs
 static_assert(sizeof(_ZEMRCRuntimeParam) == 8192);
 
 namespace zem {
+
+// A text of these records; one as long as its field has no end mark.
+template <size_t kSize>
+std::string RecordText(const char (&field)[kSize]) {
+  return std::string(field, std::find(field, field + kSize, '\0'));
+}
+template <size_t kSize>
+void SetRecordText(char (&field)[kSize], const std::string& text) {
+  std::fill(field + text.copy(field, kSize), field + kSize, '\0');
+}
 
 using ZEMRCLogFunc = void (*)(int level, const char* text);
 using ZEMRCReportFunc = void (*)(const char* event, const char** keys, const char** values,
@@ -101,5 +113,11 @@ ZEM_API ZEMErrorCode_ ZEMRemoteCalcSetProcCreateTimeout(int32_t milliseconds);
 ZEM_API ZEMErrorCode_ ZEMRemoteCalcSetCustomProcessGenerator(ZEMRemoteProcessGenerator generator);
 ZEM_API bool ZEMRemoteCalcIsSetCustomProcessGenerator(ZEMRemoteProcessGenerator* generator);
 ZEM_API ZEMErrorCode_ ZEMRemoteCalcSetLogDir(const std::string& directory);
+
+// Ends its process.
+struct RemoteCalcDestroyer {
+  void operator()(void* handle) const { ZEMRemoteCalcDestroy(handle); }
+};
+using RemoteCalcHandle = std::unique_ptr<void, RemoteCalcDestroyer>;
 
 }  // namespace zem

@@ -54,9 +54,9 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   // At least `size` bytes that layers share as scratch memory; an earlier pointer may be stale.
   void* GetSharedWorkSpace(size_t size);
 
-  // The engine's request on cur_calculate_net() begins: the first planned_bytes of the cache are
-  // the net's planned blocks, and new pieces go behind those of its earlier requests, whose buffers
-  // live on.
+  // The engine's request on cur_calculate_net() begins: the first planned_bytes of the tensor
+  // memory cache are the net's planned blocks. Whoever takes tensor memory without a net does so
+  // between this, with no current net, and RecycleResource.
   ZEMErrorCode_ BeginRequest(uint64_t planned_bytes);
   // An engine has just got this net, new or pooled, so its next request places everything anew.
   void NetTaken(ZEMNet* net);
@@ -72,6 +72,8 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   void set_cur_calculate_net(ZEMNet* net) { cur_calculate_net_ = net; }
 
  private:
+  ZEMErrorCode_ RecycleTensors(ZEMModelEngine* engine);
+
   std::map<ZEMNet*, std::shared_ptr<ZEMTensorMemBlockMgr4Net>> block_mgrs_;
   std::map<ZEMNet*, std::shared_ptr<TensorMap>> tensor_maps_;
   std::weak_ptr<ZEMRTResourceMgr> resource_mgr_;

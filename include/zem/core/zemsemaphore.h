@@ -25,6 +25,10 @@ class ZEM_API ZEMSemaphore {
   void set_count(int count) { count_ = count; }
 
  private:
+  // With the mutex held.
+  bool MayPass() const;
+  void Pass();
+
   std::atomic<int> count_;
   std::mutex mutex_;
   std::condition_variable condition_;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <list>
 #include <map>
@@ -58,8 +59,8 @@ class ZEM_API ZEMLooperTaskWithRet : public ZEMTask {
 };
 
 // Runs tasks on worker threads of its own, each on any worker or on a named one. Without workers
-// every task runs on the thread that hands it over. The owner stops a started queue before it
-// destroys it; a stopped queue refuses tasks with 18.
+// every task runs on the thread that hands it over. A task that throws answers 18. The owner stops
+// a started queue before it destroys it: tasks that still wait then answer 18, and so do new ones.
 class ZEM_API ZEMTaskQueue {
  public:
   ZEMTaskQueue() = default;
@@ -74,7 +75,7 @@ class ZEM_API ZEMTaskQueue {
   virtual ZEMErrorCode_ RunTaskSync(std::shared_ptr<ZEMTask> task, bool front);
 
   int GetTotalTaskCnt();  // tasks that wait
-  bool running_ctrl() const { return running_; }
+  bool running_ctrl() const { return state_ == State::kRunning; }
   int running_task_cnt() const { return running_task_cnt_; }
   int thread_cnt() const { return static_cast<int>(threads_.size()); }
   const std::vector<std::thread>& thread_id() const { return threads_; }
@@ -85,20 +86,19 @@ class ZEM_API ZEMTaskQueue {
   virtual void* GetEnvTag();
 
  private:
-  struct TaskRecord {
-    std::list<std::shared_ptr<ZEMTask>> tasks;
-    std::mutex mutex;
-  };
+  using Tasks = std::list<std::shared_ptr<ZEMTask>>;
+  enum class State { kIdle, kRunning, kStopped };
 
-  ZEMErrorCode_ Enqueue(const std::shared_ptr<ZEMTask>& task, bool front);
+  ZEMErrorCode_ HandOver(std::shared_ptr<ZEMTask> task, bool front, bool wait);
   void WorkerLoop();
+  // What the calling worker serves next, with the mutex held; null when nothing waits for it.
+  Tasks* NextTasks();
 
-  std::map<std::thread::id, TaskRecord> records_;
+  std::mutex mutex_;
+  std::condition_variable wake_up_;
+  std::map<std::thread::id, Tasks> tasks_;  // by target; the empty id's are for any worker
   std::vector<std::thread> threads_;
-  std::mutex mutex_;  // taken before a record's
-  std::atomic<bool> running_{false};
-  std::atomic<bool> stopped_{false};
-  ZEMSemaphore wake_up_;
+  std::atomic<State> state_{State::kIdle};
   std::atomic<int> running_task_cnt_{0};
 };
 

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
-#include <set>
-#include <vector>
 
+#include "zem/core/data_type_set.h"
 #include "zem/core/zembuff.h"
 #include "zem_core.h"
 
@@ -24,16 +24,11 @@ struct ZEMCalcResourceRequirement {
 // A 4-D blob that can hold its data in several layouts and number formats at once.
 //
 // It knows in which of its buffers the current data lives: writing one makes its type the only
-// valid one, asking for another converts, and a new shape drops every buffer.
+// valid one, asking for another converts, and a new shape drops every buffer. A copy shares the
+// very same buffers.
 class ZEM_API ZEMTensor : public std::enable_shared_from_this<ZEMTensor> {
  public:
-  static constexpr int kDataTypeCount = 43;
-
-  ZEMTensor();
-  // A copy shares the very same buffers.
-  ZEMTensor(const ZEMTensor& other);
-  ZEMTensor& operator=(const ZEMTensor& other);
-  ~ZEMTensor();
+  static constexpr int kDataTypeCount = DataTypeSet::kCount;
 
   int n() const { return n_; }
   int w() const { return w_; }
@@ -65,13 +60,14 @@ class ZEM_API ZEMTensor : public std::enable_shared_from_this<ZEMTensor> {
   ZEMErrorCode_ ClearReuseMemory();
 
  private:
+  ZEMBuff* Find(ZEMDataType_ type) const;
   ZEMErrorCode_ MakeBuff(const std::shared_ptr<ZEMRTResource>& resource, ZEMDataType_ type,
                          bool forbid_cache);
-  ZEMErrorCode_ ConvertTo(const std::shared_ptr<ZEMRTResource>& resource, ZEMDataType_ type);
+  ZEMErrorCode_ ConvertTo(ZEMDataType_ type);
   void DropBuffs(bool (ZEMBuff::*wanted)() const);
 
-  std::set<ZEMDataType_> valid_types_;
-  std::vector<std::shared_ptr<ZEMBuff>> buffs_;
+  DataTypeSet valid_types_;
+  std::array<std::shared_ptr<ZEMBuff>, kDataTypeCount> buffs_;
   int n_ = -1;
   int w_ = -1;
   int h_ = -1;

@@ -1,7 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <list>
+#include <cstdlib>
+#include <map>
 #include <memory>
 #include <set>
 #include <utility>
@@ -12,39 +13,61 @@
 namespace zem {
 
 class ZEMLayer;
+class ZEMNet;
 class ZEMTensor;
 
 // One zero-filled block from which tensors take their memory piece by piece. Single pieces are
-// never given back: Reset takes everything back at once, and Resize replaces the block.
+// never given back.
+//
+// The buffers of a net live on between its requests, their data does not. So each net lays its
+// pieces out as if it had the block to itself, over those of the other nets, but never over its
+// own: its next request goes on behind the pieces of those before. When that leads past the end,
+// or the net gets another engine or another memory plan, its next request begins anew. Then every
+// user of the block is told, as when Resize replaces it.
 class ZEM_API ZEMTensorMemCache {
  public:
   ZEMTensorMemCache() = default;
   ZEMTensorMemCache(const ZEMTensorMemCache&) = delete;
   ZEMTensorMemCache& operator=(const ZEMTensorMemCache&) = delete;
-  ~ZEMTensorMemCache();
 
   void* Alloc(uint64_t size);  // null when too little is left
-  ZEMErrorCode_ Reset();
+  ZEMErrorCode_ Reset();       // the request is over
   ZEMErrorCode_ GetCacheSize(uint64_t& size);
-  // Tells every registered tensor and layer that its memory is gone. Never during a request.
+  // Never during a request. On failure the old block stays.
   ZEMErrorCode_ Resize(uint64_t new_capacity);
   ZEMErrorCode_ RegisterLayer(std::shared_ptr<ZEMLayer> layer);
   ZEMErrorCode_ RegisterTensor(std::shared_ptr<ZEMTensor> tensor);
 
-  uint8_t* block() const { return block_; }
-  uint64_t capacity() const { return capacity_; }
-  uint64_t used() const { return used_; }
-  // The next piece starts here.
-  void set_used(uint64_t used) { used_ = used; }
-  // What Resize does to the users of the old block.
-  void DropUsers();
+  // The first planned_bytes hold the net's planned blocks and are not cleared.
+  void BeginRequest(const ZEMNet* net, uint64_t planned_bytes);
+  // The net's next request places everything anew.
+  void BeginAnew(const ZEMNet* net);
+  // A place among the planned blocks of the request under way; null when it isn't wholly there.
+  void* Planned(uint64_t offset, uint64_t size) const;
 
  private:
-  uint8_t* block_ = nullptr;
+  // What a net has taken in its requests so far.
+  struct Pieces {
+    uint64_t planned = 0;
+    uint64_t end = 0;
+    bool stale = false;
+  };
+  struct Free {
+    void operator()(uint8_t* block) const { std::free(block); }
+  };
+  template <typename T>
+  using Users = std::set<std::weak_ptr<T>, std::owner_less<std::weak_ptr<T>>>;
+
+  // Takes everybody's memory back: tensors lose their buffers here, layers are told.
+  void DropUsers();
+
+  std::unique_ptr<uint8_t, Free> block_;
   uint64_t capacity_ = 0;
-  uint64_t used_ = 0;
-  std::list<std::weak_ptr<ZEMLayer>> layers_;
-  std::list<std::weak_ptr<ZEMTensor>> tensors_;
+  uint64_t used_ = 0;  // the next piece starts here
+  std::map<const ZEMNet*, Pieces> nets_;
+  Pieces* request_ = nullptr;  // of the net whose request is under way
+  Users<ZEMLayer> layers_;
+  Users<ZEMTensor> tensors_;
 };
 
 // A block of a net's memory plan. Its owners never hold data at the same time.
@@ -56,6 +79,7 @@ struct ZEMTensorMemBlock {
     bool operator<(const Owner& other) const {
       return std::make_pair(tensor.get(), type) < std::make_pair(other.tensor.get(), other.type);
     }
+    bool operator==(const Owner& other) const = default;
   };
 
   std::set<Owner> owners;
@@ -63,6 +87,8 @@ struct ZEMTensorMemBlock {
   uint64_t gpu_offset = 0;
   uint64_t cpu_size = 0;
   uint64_t gpu_size = 0;
+
+  bool operator==(const ZEMTensorMemBlock& other) const = default;
 };
 
 // One net's memory plan: blocks that follow each other without gaps.

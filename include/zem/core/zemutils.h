@@ -34,17 +34,17 @@ ZEM_API bool IsEnableMemPingpong();
 
 // ---- engine parameters and file-system helpers (core/engine_param_copy.cpp, core/files.cpp)
 
-// A copy owns its texts, arrays and extra block; its model description belongs to the engine that
-// gets it. The destination must be zero-filled.
+// A copy owns all that it points to.
 ZEM_API ZEMErrorCode_ CopyModelEngineParam(ZEMModelEngineParam_* destination,
                                            const ZEMModelEngineParam_* source);
-// Frees what a copy still holds: an engine that took extra_param over has set it to null.
+// Frees what a copy still holds: an engine has set to null what it took over.
 ZEM_API ZEMErrorCode_ DestroyModelEngineParam(ZEMModelEngineParam_* copy);
 
 ZEM_API bool CreateDir(std::string path);  // with every missing folder above it
 ZEM_API std::string FileNameWithoutExt(const std::string& path);
-ZEM_API std::string GetFileCatalog(const std::string& path);  // the folder part
-ZEM_API bool IsFileReadable(const std::string& path);         // false for a folder
+ZEM_API std::string GetFileCatalog(const std::string& path);   // the folder part
+ZEM_API bool IsFileReadable(const std::string& path);          // false for a folder
+bool ReadFile(const std::string& path, std::string& content);  // whole; false when it can't be read
 ZEM_API bool FindFileInDir(const std::string& directory, const std::string& pattern,
                            std::string& name);
 ZEM_API std::vector<std::string> SplitToVector(const std::string& text, char delimiter);

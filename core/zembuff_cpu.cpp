@@ -1,0 +1,147 @@
+#include "zem/core/zembuff_cpu.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/channel_copy.h"
+#include "core/data_types.h"
+#include "zem/core/zemrtresource.h"
+
+namespace zem {
+namespace {
+
+// Cuts the fraction and keeps the low byte, without clamping. What doesn't fit 32 bits gives 0, as
+// the processor's own conversion does.
+uint8_t ToByte(float value) {
+  return std::fabs(value) < 2147483648.0f ? static_cast<uint8_t>(static_cast<int32_t>(value)) : 0;
+}
+
+// The part of a buffer's dimensions that a packed host array has. An image beside channel groups
+// has only the colours of the first one.
+ZEMBlobDimension_ HostDim(const ZEMBuff& buff, ZEMDataType_ host_type) {
+  ZEMBlobDimension_ dim = buff.dim();
+  if (host_type == ZEM_UINT8_IMAGE && buff.data_type() == ZEM_FP32_NC4HW4)
+    dim.c = std::min(dim.c, 3);
+  return dim;
+}
+
+}  // namespace
+
+ZEMBuffCpu::ZEMBuffCpu(ZEMDataType_ type, const char* name, LogPlace place)
+    : ZEMBuff(type), name_(name), place_(place) {}
+
+ZEMErrorCode_ ZEMBuffCpu::RequirementOf(ZEMDataType_ type, const ZEMBlobDimension_& dim,
+                                        MemRequirementInfo& info) {
+  if (!IsUsable(dim)) return ZEM_FAILED;
+  const DataTypeInfo& row = GetDataTypeInfo(type);
+  const ZEMBuffLayout layout = BuffLayout(row, dim);
+  const bool in_pixels = row.channels == Channels::kInPixels;
+  info.batch_elements = layout.batch;
+  info.first_stride = in_pixels ? layout.pixel : layout.group;
+  // Float pixels leave it at 0, as their view does: rows follow each other.
+  info.second_stride = type == ZEM_FP32_NHWC ? 0 : layout.row;
+  info.total_bytes = BuffBytes(row, dim);
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMBuffCpu::Initialize(std::weak_ptr<ZEMRTResource> resource, int n, int w, int h,
+                                     int c, std::shared_ptr<ZEMTensor> owner) {
+  const ZEMErrorCode_ code = ZEMBuff::Initialize(resource, n, w, h, c, owner);
+  if (code != ZEM_OK) {
+    ZEM_LOG_AT(kLogError, place_, "Initialize:%d", code);
+    return code;
+  }
+  const DataTypeInfo& info = GetDataTypeInfo(data_type_);
+  use_tensor_mem_cache_ = use_tensor_mem_cache_ && info.in_cache;
+  layout_ = BuffLayout(info, dim());
+  byte_size_ = BuffBytes(info, dim());
+  data_bytes_ = n * layout_.batch * info.element_size;
+  const uintptr_t block = reinterpret_cast<uintptr_t>(TakeBlock(owner));
+  if (!block) {
+    ZEM_LOG_AT(kLogError, place_, "Initialize %s failed, nXwXhXc:%dx%dx%dx%d", name_, n, w, h, c);
+    return ZEM_ALLOC_FAILED;
+  }
+  data_ = reinterpret_cast<void*>((block + info.alignment - 1) / info.alignment * info.alignment);
+  return ZEM_OK;
+}
+
+void* ZEMBuffCpu::TakeBlock(const std::shared_ptr<ZEMTensor>& owner) {
+  memory_.reset();
+  if (use_tensor_mem_cache_) {
+    const std::shared_ptr<ZEMRTResource> rt = resource_.lock();
+    void* place = nullptr;
+    if (owner && rt->cur_calculate_net()) {
+      rt->AllocTensorMemInPingPongMemBlock(owner, data_type_, &place);
+    }
+    if (!place) place = rt->tensor_mem_cache().Alloc(byte_size_);
+    if (place) return place;
+    // Layers make copies in other types that no memory requirement counts.
+    use_tensor_mem_cache_ = false;
+  }
+  // An empty buffer has a block too.
+  void* block = ZEMMem().Malloc(std::max<uint64_t>(byte_size_, 1), 1);
+  if (block) memory_.reset(block, [](void* memory) { ZEMMem().Free(memory); });
+  return block;
+}
+
+ZEMErrorCode_ ZEMBuffCpu::SetCustomBuff(void* data) {
+  const DataTypeInfo& info = GetDataTypeInfo(data_type_);
+  if (info.element_size != sizeof(float) || info.channels == Channels::kInPixels) {
+    return ZEM_NOT_SUPPORTED;
+  }
+  memory_.reset();
+  data_ = data;
+  return ZEM_OK;
+}
+
+void ZEMBuffCpu::PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data) {
+  use_tensor_mem_cache_ = host->use_tensor_mem_cache_;
+  memory_ = host->memory_;
+  data_ = data;
+}
+
+bool ZEMBuffCpu::IsSupportCustomType(ZEMDataType_ custom_type) {
+  return GetDataTypeInfo(data_type_).supports.has(custom_type);
+}
+
+ZEMErrorCode_ ZEMBuffCpu::SyncFromCustomBuff(ZEMDataType_ custom_type, const void* data) {
+  if (!data_ || !data) return ZEM_NO_DATA;
+  const DataTypeInfo& info = GetDataTypeInfo(data_type_);
+  if (!info.exchanges.has(custom_type)) return ZEM_NOT_SUPPORTED;
+  const DataTypeInfo& host = GetDataTypeInfo(custom_type);
+  const ZEMBlobDimension_ host_dim = HostDim(*this, custom_type);
+  const ZEMBuffLayout host_layout = PackedLayout(host, host_dim);
+  if (info.element_size == 1) {
+    CopyChannels(host_dim, static_cast<uint8_t*>(data_), layout_, static_cast<const uint8_t*>(data),
+                 host_layout);
+  } else if (host.element_size == 1) {
+    CopyChannels(host_dim, static_cast<float*>(data_), layout_, static_cast<const uint8_t*>(data),
+                 host_layout, [](uint8_t value) { return static_cast<float>(value); });
+  } else {
+    CopyChannels(host_dim, static_cast<float*>(data_), layout_, static_cast<const float*>(data),
+                 host_layout);
+  }
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMBuffCpu::SyncToCustomBuff(ZEMDataType_ custom_type, void* data) {
+  if (!data_ || !data) return ZEM_NO_DATA;
+  const DataTypeInfo& info = GetDataTypeInfo(data_type_);
+  if (!info.exchanges.has(custom_type)) return ZEM_NOT_SUPPORTED;
+  const DataTypeInfo& host = GetDataTypeInfo(custom_type);
+  const ZEMBlobDimension_ host_dim = HostDim(*this, custom_type);
+  const ZEMBuffLayout host_layout = PackedLayout(host, host_dim);
+  if (info.element_size == 1) {
+    CopyChannels(host_dim, static_cast<uint8_t*>(data), host_layout, static_cast<uint8_t*>(data_),
+                 layout_);
+  } else if (host.element_size == 1) {
+    CopyChannels(host_dim, static_cast<uint8_t*>(data), host_layout, static_cast<float*>(data_),
+                 layout_, ToByte);
+  } else {
+    CopyChannels(host_dim, static_cast<float*>(data), host_layout, static_cast<float*>(data_),
+                 layout_);
+  }
+  return ZEM_OK;
+}
+
+}  // namespace zem

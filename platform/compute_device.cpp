@@ -1,0 +1,27 @@
+#include "platform/compute_device.h"
+
+#include <utility>
+
+namespace zem::platform {
+namespace {
+
+std::optional<std::vector<Adapter>>& TestAdapters() {
+  static std::optional<std::vector<Adapter>> adapters;
+  return adapters;
+}
+
+}  // namespace
+
+bool LoadDeviceModule() { return TestAdapters().has_value(); }
+
+std::vector<Adapter> EnumerateAdapters() { return TestAdapters().value_or(std::vector<Adapter>()); }
+
+bool RunsComputeShaders(const Adapter&) { return false; }
+
+bool TryCreateD3D12Device() { return false; }
+
+void SetAdaptersForTest(std::optional<std::vector<Adapter>> adapters) {
+  TestAdapters() = std::move(adapters);
+}
+
+}  // namespace zem::platform

@@ -1,0 +1,115 @@
+#include <atomic>
+#include <chrono>
+#include <ctime>
+#include <functional>
+#include <map>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "zem/core/zemmultithreadacc.h"
+
+namespace zem {
+namespace {
+
+using Jobs = std::vector<std::function<void()>>;
+
+// Which thread ran each job of a batch: 'c' for the caller, '0' for the first other one, and so on.
+std::string Dealing(int workers, int requested, int job_count) {
+  std::vector<std::thread::id> ran_on(job_count);
+  Jobs jobs;
+  for (std::thread::id& id : ran_on) {
+    jobs.emplace_back([&id] { id = std::this_thread::get_id(); });
+  }
+  const auto pool = CreateMultiThreadAcc(workers);
+  EXPECT_EQ(ZEM_OK, pool->RunTasks(jobs, requested));
+  pool->Stop();
+
+  std::map<std::thread::id, char> names{{std::this_thread::get_id(), 'c'}};
+  std::string dealing;
+  for (const std::thread::id id : ran_on) {
+    dealing += names.emplace(id, static_cast<char>('0' + names.size() - 1)).first->second;
+  }
+  return dealing;
+}
+
+TEST(ThreadPool, DealsJobsInTurnAndKeepsAFullShare) {
+  EXPECT_EQ("012301cc", Dealing(4, 4, 8));
+  EXPECT_EQ("012301cc", Dealing(4, -1, 8));
+  EXPECT_EQ("01ccc", Dealing(3, 2, 5));
+  EXPECT_EQ("012c", Dealing(4, 9, 4));
+  EXPECT_EQ("c", Dealing(4, 4, 1));
+  EXPECT_EQ("ccc", Dealing(4, 1, 3));
+  EXPECT_EQ("ccc", Dealing(4, 0, 3));
+  EXPECT_EQ("ccc", Dealing(1, 4, 3));
+  EXPECT_EQ("ccc", Dealing(-2, 4, 3));
+  EXPECT_EQ("", Dealing(4, 4, 0));
+}
+
+#if defined(__SANITIZE_THREAD__)
+constexpr int kPools = 1000;
+#else
+constexpr int kPools = 100;
+#endif
+
+TEST(ThreadPool, ReturnsOnlyWhenEveryJobOfTheBatchHasFinished) {
+  // New workers are the hard case: the first batch may come before they have gone to sleep.
+  for (int i = 0; i < kPools; ++i) {
+    const auto pool = CreateMultiThreadAcc(2);
+    int runs[4] = {};
+    Jobs jobs;
+    for (int& count : runs) {
+      jobs.emplace_back([&count] { ++count; });
+    }
+    for (int batch = 1; batch <= 100; ++batch) {
+      pool->RunTasks(jobs, 2);
+      for (const int count : runs) ASSERT_EQ(batch, count);
+    }
+    pool->Stop();
+  }
+}
+
+TEST(ThreadPool, ThrowingJobComesBackToTheCallerAfterTheBatch) {
+  const auto pool = CreateMultiThreadAcc(3);
+  for (const int thrower : {0, 4, 5}) {  // on two of the workers and on the caller
+    std::atomic<int> finished{0};
+    Jobs jobs(6, [&finished] { ++finished; });
+    jobs[thrower] = [] { throw std::runtime_error("a job"); };
+    EXPECT_THROW(pool->RunTasks(jobs, 3), std::runtime_error);
+    EXPECT_EQ(5, finished);
+    jobs[thrower] = nullptr;
+    EXPECT_THROW(pool->RunTasks(jobs, 3), std::bad_function_call);
+    jobs[thrower] = jobs[1];
+    EXPECT_EQ(ZEM_OK, pool->RunTasks(jobs, 3));
+  }
+  pool->Stop();
+}
+
+TEST(ThreadPool, BatchWithinABatchRunsOnItsOwnThread) {
+  const auto pool = CreateMultiThreadAcc(2);
+  std::atomic<int> strangers{0};
+  Jobs outer(4, [&] {
+    const std::thread::id self = std::this_thread::get_id();
+    Jobs inner(4, [&strangers, self] { strangers += std::this_thread::get_id() != self; });
+    pool->RunTasks(inner, 2);
+  });
+  pool->RunTasks(outer, 2);
+  EXPECT_EQ(0, strangers);
+  pool->Stop();
+}
+
+TEST(ThreadPool, IdleWorkersUseNoProcessorTime) {
+  const auto pool = CreateMultiThreadAcc(4);
+  Jobs jobs(8, [] {});
+  pool->RunTasks(jobs, 4);
+  const std::clock_t before = std::clock();
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);
+  pool->Stop();
+}
+
+}  // namespace
+}  // namespace zem
