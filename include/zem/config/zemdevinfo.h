@@ -66,6 +66,7 @@ class ZEM_API ZEMDevInfo {
   static bool IsSupportD3D12Inner(ZEMUnsupportedCode_* code);
   static bool IsSupportD3D12InnerWithDetectProc(ZEMUnsupportedCode_* code);
   static bool IsSupportD3D12(ZEMUnsupportedCode_* code);
+  static bool IsSupportDecoderHwaccels();
 
   // ---- other runtimes and platforms (config/zemdevinfo_runtimes.cpp)
 
@@ -74,7 +75,6 @@ class ZEM_API ZEMDevInfo {
   static std::string GetCudaVersion();
   static bool IsSupportOpenVINO(ZEMUnsupportedCode_* code);
   static bool IsSupportOpenVINOInner();
-  static bool IsSupportDecoderHwaccels();
 
   static bool IsSupportMetal(ZEMUnsupportedCode_* code);
   static bool IsSupportMetalInner(ZEMUnsupportedCode_* code);
@@ -135,11 +135,16 @@ struct ZEM_API ZEMRunningModeRemoteCheck {
   static ZEMErrorCode_ Check(int running_mode, uint32_t timeout_ms, ZEMUnsupportedCode_* code);
 };
 
-// The same for hardware video decoding.
+// The same for hardware video decoding, in general or of one file. The process loads a library of
+// the host's for it, zem.dll.
 class ZEM_API ZEMHWDecodeRemoteCheck {
  public:
   explicit ZEMHWDecodeRemoteCheck(int timeout_ms) : timeout_ms_(timeout_ms) {}
   ZEMErrorCode_ Check(bool& supported);
+  ZEMErrorCode_ Check(const std::string& file_path, bool& supported);
+
+ protected:
+  ZEMErrorCode_ CheckImpl(const std::string& file_path, bool& supported);
 
  private:
   int timeout_ms_;
