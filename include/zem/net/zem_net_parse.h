@@ -67,6 +67,9 @@ class ZEM_API ZEMNetParse {
                                 ZEMDataType_ input_data_type, ZEMDataType_ output_data_type);
   ZEMRunningMode_ RunningMode() const { return running_mode_; }
 
+  // A layer of the type's class, null when there is none.
+  std::shared_ptr<ZEMLayer> NewLayer(const std::string& type, const std::string& name);
+
   LayerCreatorMap creators_;
   bool dynamic_quantization_ = false;
   bool reduce_range_ = true;
@@ -78,6 +81,7 @@ class ZEM_API ZEMNetParse {
                            Layers& layers);
 
   ZEMRunningMode_ running_mode_;
+  Layers weights_in_memory_;  // these need no record in the weights file
 };
 
 class ZEM_API ZEMTextNetParse : public ZEMNetParse {

@@ -15,6 +15,7 @@
 
 namespace zem {
 
+class ParamReader;
 class ZEMNet;
 class ZEMRTResource;
 
@@ -45,7 +46,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
 
   virtual ~ZEMLayer() = default;
   virtual ZEMErrorCode_ LoadHyperParamJson(Json::Value& hyper);
-  // The blob lists, unless `inlined` says that an owner has set them; then the layer's parameters.
+  // The blob lists, unless `inlined` says that an owner has set them; then ReadParams.
   virtual ZEMErrorCode_ LoadParamJson(Json::Value& param, bool inlined);
   virtual ZEMErrorCode_ LoadParam(std::list<std::string>& tokens, bool inlined);
   virtual ZEMErrorCode_ LoadBin(std::istream& weights);
@@ -96,6 +97,9 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   bool IsProducor(const std::string& blob) const;
   bool IsProducor(int tensor_index) const;
   bool is_precision_valid(const std::string& precision) const;
+  // Of one of this layer's output blobs; 0 when no quantisation table gave one.
+  float OutputScaleOf(const std::string& blob) const;
+  uint8_t OutputZeroPointOf(const std::string& blob) const;
 
   const std::string& name() const { return name_; }
   void set_name(const std::string& name) { name_ = name; }
@@ -148,8 +152,11 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   }
 
  protected:
-  // For layers whose output has their input's shape: makes the output and, unless shape_only,
-  // gives the buffers to read and to write. Failures are logged under the caller's name.
+  // The layer's own parameters, from either form of a net description.
+  virtual ZEMErrorCode_ ReadParams(ParamReader& reader);
+
+  // For layers that make output 0 of input 0: prepares both and, unless shape_only, gives the
+  // buffers to read and to write.
   ZEMErrorCode_ GenerateOutputBlobDataForSameShape(std::shared_ptr<ZEMRTResource>& rt,
                                                    bool shape_only, ZEMDataType_ type,
                                                    Tensors& inputs, Tensors& outputs,
@@ -159,18 +166,32 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
                                                               bool shape_only, ZEMDataType_ type,
                                                               Tensors& tensors,
                                                               std::shared_ptr<ZEMBuff>& buff);
+  // Sizes a tensor of the layer's own and adds its memory to the layer's requirement.
+  static ZEMErrorCode_ RequireTensor(ZEMTensor& tensor, const ZEMBlobDimension_& dim,
+                                     ZEMDataType_ type, ZEMCalcResourceRequirement& requirement);
 
   // Reads `count` elements into a new array that has `spare` more, which are 0. The array is only
   // made when the stream still holds that much: 9 and a log line otherwise.
   template <typename T>
   static ZEMErrorCode_ ReadWeights(std::istream& stream, int64_t count, int spare,
-                                   std::shared_ptr<T>& array, LogPlace place) {
+                                   std::vector<T>& array, LogPlace place) {
     const ZEMErrorCode_ code = CheckWeightsLeft(stream, count, sizeof(T), place);
     if (code != ZEM_OK) return code;
-    std::shared_ptr<T> made(new T[count + spare](), std::default_delete<T[]>());
-    stream.read(reinterpret_cast<char*>(made.get()), count * sizeof(T));
+    std::vector<T> made(count + spare);
+    if (!stream.read(reinterpret_cast<char*>(made.data()), count * sizeof(T))) {
+      return ZEM_MODEL_FILE_FAILED;
+    }
     array = std::move(made);
     return ZEM_OK;
+  }
+  template <typename T>
+  static ZEMErrorCode_ ReadWeights(std::istream& stream, int64_t count, int spare,
+                                   std::shared_ptr<T>& array, LogPlace place) {
+    const auto made = std::make_shared<std::vector<T>>();
+    // One more, so that an array of none isn't null.
+    const ZEMErrorCode_ code = ReadWeights(stream, count, spare + 1, *made, place);
+    if (code == ZEM_OK) array = std::shared_ptr<T>(made, made->data());
+    return code;
   }
 
   std::string name_;
@@ -204,6 +225,12 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   int least_outputs_ = 0;
 
  private:
+  ZEMErrorCode_ ReadBlobs(Json::Value& layer);
+  ZEMErrorCode_ ReadBlobs(std::list<std::string>& tokens);
+  // The lists that uint8 and int8 static tables share; zero points are moved by `zero_offset`.
+  template <typename Zero>
+  ZEMErrorCode_ LoadStaticTable(const Json::Value& table, int zero_offset,
+                                std::vector<Zero>& input_zeros, std::vector<Zero>& output_zeros);
   // 9 when the stream holds fewer than count elements, or when count is negative.
   static ZEMErrorCode_ CheckWeightsLeft(std::istream& stream, int64_t count, size_t element_size,
                                         const LogPlace& place);

@@ -27,7 +27,10 @@ class ZEM_API ZEMLayerRegistry {
   LayerCreator GetNCxHWCxFp32LayerCreator(ZEMRunningMode_ mode, std::string type);
 
  private:
-  mutable std::map<ZEMRunningMode_, LayerCreatorMap> creators_;
+  // The mode's own class, or else the plain one.
+  LayerCreator FindCreator(ZEMRunningMode_ mode, const std::string& type) const;
+
+  std::map<ZEMRunningMode_, LayerCreatorMap> creators_;
   mutable std::mutex mutex_;
 };
 

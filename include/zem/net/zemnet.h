@@ -1,9 +1,8 @@
 #pragma once
 
-#include <functional>
+#include <istream>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -16,6 +15,7 @@ namespace zem {
 
 class ZEMContextInterface;
 class ZEMModelEngine;
+class ZEMNetParse;
 class ZEMPerfCounter;
 class ZEMRTResource;
 struct ZEMModelDesc;
@@ -61,6 +61,8 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   ZEMErrorCode_ GetProdocor(int tensor_index, std::shared_ptr<ZEMLayer>& layer);
   ZEMErrorCode_ GetProducor(const std::string& blob, std::shared_ptr<ZEMLayer>& layer);
   ZEMErrorCode_ GetTensorNameByIdx(int tensor_index, std::string& name);
+  // Whether the layer writes its output over its input. Nobody else may need that tensor.
+  bool RunsInplace(ZEMLayer& layer) const;
 
   const std::vector<std::shared_ptr<ZEMLayer>>& layers() const { return layers_; }
   bool can_cache() const { return can_cache_; }
@@ -78,18 +80,53 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   std::map<std::string, int>& tensor_name_to_idx() { return tensor_name_to_idx_; }
 
  private:
+  // What the net knows of the tensor with the same index.
+  struct Blob {
+    std::shared_ptr<ZEMLayer> producer;  // the first, in net order
+    int consumer_cnt = 0;
+    bool requested = false;  // an output of the engine
+  };
+
+  // Reads the net description, then the layers' weights, table and hyper-parameters.
+  ZEMErrorCode_ LoadLayers(ZEMNetParse& reader, std::istream& desc, const std::string& bin_file,
+                           const Names& input_names, const Names& output_names,
+                           const std::shared_ptr<ZEMModelDesc>& model_desc);
+  ZEMErrorCode_ LoadWeights(ZEMNetParse& reader, const std::string& bin_file);
+  ZEMErrorCode_ LoadHyperParams(ZEMNetParse& reader);
+  // Gives every blob its tensor index, in the order of the names.
+  ZEMErrorCode_ IndexBlobs(const Names& output_names);
+  bool IsBlob(int tensor_index) const {
+    return tensor_index >= 0 && static_cast<size_t>(tensor_index) < blobs_.size();
+  }
+
+  ZEMErrorCode_ GetGraph(const Names& input_names, const std::string& output_name,
+                         CalcGraph*& graph);
+  ZEMErrorCode_ AdjustTensorMemory(const std::shared_ptr<ZEMRTResource>& rt, const CalcGraph& graph,
+                                   Tensors& tensors);
+  // Calls visit(layer, inplace, inputs, outputs) for each layer in run order, up to the first
+  // failure. In place, both lists hold the one tensor that the layer works on.
+  template <typename Visit>
+  ZEMErrorCode_ Walk(const CalcGraph& graph, bool may_inplace, Tensors& tensors, Visit visit);
+  ZEMErrorCode_ GatherInputs(ZEMLayer& layer, const Tensors& tensors);
+  // What the blob takes in the types that its readers prefer to its producer's.
+  ZEMErrorCode_ AddConvertedCopies(ZEMLayer& producer, const std::string& blob, ZEMTensor& tensor,
+                                   ZEMCalcResourceRequirement& need);
+  // For each tensor the last layer that touches it, counted over all graphs.
+  std::vector<int> NeededUntil(const std::vector<CalcGraph*>& graphs) const;
+
   std::vector<std::shared_ptr<ZEMLayer>> layers_;  // every search walks them in this order
-  std::map<int, int> consumer_count_cache_;
+  std::vector<Blob> blobs_;
   ZEMTrainingTool_ training_tool_ = 2;
   bool inplace_mode_ = false;
   std::string net_tag_;  // the key under which the pool keeps the net
   ZEMModelEngine* engine_impl_ = nullptr;
   ZEMContextInterface* ctx_ = nullptr;
   std::map<std::string, int> tensor_name_to_idx_;
-  std::set<int> output_tensor_idx_;
   std::shared_ptr<ZEMNetCalcTrace> tracer_;
   bool can_cache_ = true;
   LayerStats net_stats_;
+  Tensors inputs_;  // of the layer that a walk has reached; kept, so that a run allocates nothing
+  Tensors outputs_;
 };
 
 }  // namespace zem

@@ -30,10 +30,8 @@ class ZEM_API ZEMNetCalcTrace {
  protected:
   using BlobSet = std::set<std::string>;
 
-  ZEMErrorCode_ TraceCalcGraph(const std::vector<std::string>& inputs, const std::string& output,
-                               BlobSet& available, CalcGraph& graph);
+  ZEMErrorCode_ TraceCalcGraph(const std::string& output, BlobSet& available, CalcGraph& graph);
   bool TraceCalcGraphImpl(const std::string& output, BlobSet& available, CalcGraph& graph);
-  bool IsAllInputCalced(std::shared_ptr<ZEMLayer> layer, const BlobSet& available) const;
 
  private:
   std::map<std::string, CalcGraph> graphs_;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "zem/net/zemlayer.h"
+
+namespace zem {
+
+// Layers that turn 8-bit codes into fp32 data.
+
+// int8 to fp32. Its scale is that of its producer.
+class ZEM_API ZEMDequant : public ZEMLayer {
+ public:
+  ZEMDequant();
+  ZEMErrorCode_ ParseLayerScale() override;
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  ZEMDataType_ perfer_input_data_type() override { return ZEM_INT8; }
+  ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32; }
+};
+
+// uint8 to the fp32 data that the host gets.
+class ZEM_API ZEMU8Dequant : public ZEMLayer {
+ public:
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  ZEMDataType_ perfer_input_data_type() override { return ZEM_NHWC4_UINT8; }
+  ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32; }
+  bool is_support_u8_static_quantize() override { return true; }
+};
+
+class ZEM_API ZEMDequant_NHWC4_U8_To_NCHW_FP32 : public ZEMLayer {
+ public:
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  bool is_support_u8_static_quantize() override { return true; }
+};
+
+}  // namespace zem

@@ -1,0 +1,151 @@
+#include "zem/net/zemnetpool.h"
+
+#include <algorithm>
+#include <iomanip>
+#include <sstream>
+
+#include "zem/core/zemlog.h"
+#include "zem/core/zemrtresource.h"
+#include "zem/engine/zemcontext.h"
+#include "zem/engine/zemmodelengineimpl.h"
+#include "zem/net/zemlayerreg.h"
+#include "zem/net/zemmodeldesc.h"
+#include "zem/net/zemnet.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMNetPool";
+
+// Enough of a net's address to follow it through the log.
+unsigned int ShortAddress(const ZEMNet& net) {
+  return static_cast<unsigned int>(reinterpret_cast<uintptr_t>(&net));
+}
+
+// Writes texts so that no two different lists give the same key.
+class KeyWriter {
+ public:
+  template <typename Value>
+  KeyWriter& operator<<(const Value& value) {
+    text_ << '@' << value;
+    return *this;
+  }
+  KeyWriter& operator<<(const std::string& text) {
+    text_ << '@' << std::quoted(text);
+    return *this;
+  }
+  template <typename Texts>
+  KeyWriter& List(const Texts& texts) {
+    *this << texts.size();
+    for (const std::string& text : texts) *this << text;
+    return *this;
+  }
+
+  std::string str() const { return text_.str(); }
+
+ private:
+  std::ostringstream text_;
+};
+
+// Everything that decides what a net becomes when it is loaded. The size of its inputs doesn't:
+// layers follow new shapes.
+std::string ModelKey(const ZEMModelEngineParamInner& param) {
+  KeyWriter key;
+  key << param.param_file << param.bin_file << param.inplace << param.running_mode;
+  key.List(param.output_blobs).List(param.input_blobs);
+  key << param.table_file << param.use_int8bin << param.hyper_param_file << param.training_tool
+      << param.input_data_type << param.output_data_type;
+  if (!param.model_desc) return key.str();
+  key << param.model_desc->layers.size();
+  for (const auto& layer : param.model_desc->layers) {
+    key << layer->type << layer->name << layer->output_blob;
+    key.List(layer->inputs).List(layer->consumers).List(layer->params);
+  }
+  for (const auto& file : param.model_desc->files) key << file->tag << file->first << file->second;
+  return key.str();
+}
+
+// Weights given in memory are not part of the key.
+bool HasWeightsInMemory(const ZEMModelEngineParamInner& param) {
+  if (!param.model_desc) return false;
+  const auto& layers = param.model_desc->layers;
+  return std::any_of(layers.begin(), layers.end(),
+                     [](const auto& layer) { return !layer->weights.empty(); });
+}
+
+}  // namespace
+
+ZEMErrorCode_ ZEMNetPool::LoadNet(ZEMModelEngineImpl* engine, std::shared_ptr<ZEMNet>& net) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const ZEMModelEngineParamInner& param = engine->inner_engine_param();
+  const std::string key = ModelKey(param);
+  const bool can_cache = param.may_share_net && !HasWeightsInMemory(param);
+  if (can_cache) {
+    std::list<std::shared_ptr<ZEMNet>>& idle = idle_nets_[key];
+    if (!idle.empty()) {
+      net = idle.front();
+      idle.pop_front();
+      net->set_engine_impl(engine);
+      ZEM_LOG(kLogInfo, kTag, "rNet:0x%0x", ShortAddress(*net));
+      return ZEM_OK;
+    }
+  }
+
+  const auto made = std::make_shared<ZEMNet>();
+  ZEM_LOG(kLogInfo, kTag, "lNet:%s, 0x%0x", key.c_str(), ShortAddress(*made));
+  made->set_engine_impl(engine);
+  made->set_net_tag(key);
+  made->set_can_cache(can_cache);
+  made->set_ctx(engine->ctx());
+  made->set_training_tool(param.training_tool);
+  const LayerCreatorMap creators =
+      ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(param.running_mode);
+  if (creators.empty()) return ZEM_NOT_SUPPORTED;
+
+  // Nobody gets a net that is only half there.
+  const auto drop = [&] {
+    made->Clear();
+    engine->ctx()->rt_resource_mgr()->rtresource()->RemoveTensorMap4Net(made.get());
+  };
+  try {
+    const ZEMErrorCode_ code =
+        made->Initialize(param.param_file, param.bin_file, param.inplace, param.input_blobs,
+                         param.output_blobs, param.model_desc, creators);
+    if (code != ZEM_OK) {
+      ZEM_LOG(kLogError, kTag, "lNet %s failed", key.c_str());
+      drop();
+      return code;
+    }
+  } catch (...) {
+    drop();
+    throw;
+  }
+  net = made;
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMNetPool::FreeNet(std::shared_ptr<ZEMNet> net) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  ZEM_LOG(kLogInfo, kTag, "fNet:0x%0x", ShortAddress(*net));
+  net->set_engine_impl(nullptr);
+  if (net->can_cache()) {
+    net->ClearCalcCache();
+    idle_nets_[net->net_tag()].push_back(net);
+  } else {
+    net->Clear();
+    ZEM_LOG(kLogInfo, kTag, "free net not cache:%llu",
+            static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(net.get())));
+  }
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMNetPool::Clear() {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (const auto& [key, nets] : idle_nets_) {
+    for (const std::shared_ptr<ZEMNet>& net : nets) net->Clear();
+  }
+  idle_nets_.clear();
+  return ZEM_OK;
+}
+
+}  // namespace zem

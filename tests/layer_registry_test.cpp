@@ -1,0 +1,122 @@
+#include "zem/net/zemlayerreg.h"
+
+#include "net/layer_table.h"
+#include "tests/test_support.h"
+#include "zem/config/zemdevinfo.h"
+
+namespace zem {
+namespace {
+
+// A creator whose layers bear the mode's number and the type.
+LayerCreator Marked(ZEMRunningMode_ mode, const std::string& type) {
+  return [=] {
+    auto layer = std::make_shared<ZEMLayer>();
+    layer->set_name(std::to_string(mode) + type);
+    return layer;
+  };
+}
+
+std::string Made(const LayerCreator& creator) { return creator ? creator()->name() : "none"; }
+
+std::string Made(const LayerCreatorMap& map, const char* type) {
+  const auto found = map.find(type);
+  return found == map.end() ? "none" : Made(found->second);
+}
+
+// "all" is known to every mode that has classes; "avx" to AVX and plain, and so on.
+void Fill(ZEMLayerRegistry& registry) {
+  const struct {
+    const char* type;
+    std::vector<int> modes;
+  } rows[] = {
+      {"all", {0, 1, 2, 12, 14, 15, 21, 22, 23, 27, 28, 45}},
+      {"int8", {0, 2, 14}},
+      {"weights", {0, 2, 22}},
+      {"uint8", {0, 2, 27}},
+      {"avx", {0, 2}},
+      {"neon", {0, 1, 21}},
+      {"plain", {0}},
+  };
+  for (const auto& row : rows) {
+    for (const int number : row.modes) {
+      const auto mode = static_cast<ZEMRunningMode_>(number);
+      registry.RegisterLayer(mode, row.type, Marked(mode, row.type));
+    }
+  }
+}
+
+TEST(LayerRegistry, CompletesModesAlongTheirChains) {
+  ZEMLayerRegistry registry;
+  Fill(registry);
+  const std::string avx = ZEMDevInfo::IsSupportAVX2(nullptr) ? "2avx" : "0avx";
+  const struct {
+    int mode;
+    const char* type;
+    std::string made;
+  } cases[] = {
+      {0, "plain", "0plain"},
+      {2, "all", "2all"},
+      {2, "plain", "0plain"},
+      {12, "all", "12all"},
+      {12, "avx", avx},
+      {45, "avx", avx},
+      {46, "avx", avx},
+      {26, "plain", "0plain"},
+      {25, "avx", "2avx"},
+      {25, "plain", "0plain"},
+      {14, "int8", "14int8"},
+      {14, "avx", "0avx"},
+      {15, "all", "15all"},
+      {15, "int8", "14int8"},
+      {15, "avx", "2avx"},
+      {15, "plain", "0plain"},
+      {16, "int8", "14int8"},
+      {16, "neon", "1neon"},
+      {23, "weights", "22weights"},
+      {23, "avx", "2avx"},
+      {24, "neon", "1neon"},
+      {28, "uint8", "27uint8"},
+      {28, "avx", "2avx"},
+      {27, "avx", "0avx"},
+      {33, "neon", "21neon"},
+      {32, "avx", "0avx"},
+      {31, "plain", "none"},
+      {44, "plain", "none"},
+      {50, "plain", "none"},
+  };
+  // Twice: what one mode was given must not change what others get.
+  for (int round = 0; round < 2; ++round) {
+    for (const auto& c : cases) {
+      const auto map = registry.GetLayerCreatorMap(static_cast<ZEMRunningMode_>(c.mode));
+      EXPECT_EQ(Made(map, c.type), c.made) << c.mode << ' ' << c.type;
+    }
+  }
+}
+
+TEST(LayerRegistry, FindsFp32Classes) {
+  ZEMLayerRegistry registry;
+  Fill(registry);
+  const std::string avx = ZEMDevInfo::IsSupportAVX2(nullptr) ? "2avx" : "0avx";
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_AVX2_INT8, "avx")), avx);
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_QAT_AVX2_UINT8, "avx")), avx);
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_AVX2_INT8, "plain")), "0plain");
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_C_INT8, "avx")), "0avx");
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_C_INT8, "unknown")), "none");
+  EXPECT_EQ(Made(registry.GetNCxHWCxFp32LayerCreator(ZEMRUNNINGMODE_AVX2_NC8HWC8_WTS_INT8_ACT_FP32,
+                                                     "neon")),
+            "0neon");
+}
+
+TEST(LayerRegistry, IsFilledOnce) {
+  InitLayerMap();
+  test::LogLines log;
+  EXPECT_EQ(InitLayerMap(), ZEM_OK);
+  EXPECT_EQ(log.Count("layer map inited"), 1);
+  const LayerCreatorMap map =
+      ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_C);
+  ASSERT_TRUE(map.count("Input"));
+  EXPECT_EQ(map.at("Input")()->least_outputs(), 1);
+}
+
+}  // namespace
+}  // namespace zem

@@ -1,0 +1,282 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "net/layer_table.h"
+#include "tests/net_harness.h"
+#include "tests/test_support.h"
+#include "zem/engine/zemmodelengineimpl.h"
+#include "zem/net/zemnet.h"
+
+namespace zem::test {
+namespace {
+
+const ZEMErrorCode_ g_any = ZEMLayerRegistry::ShareRegistry()->RegisterLayer(
+    ZEMRUNNINGMODE_C, "TestAny", MakeLayer<ZEMLayer>);
+
+ZEMNet& NetOf(const Engine& engine) {
+  return *static_cast<ZEMModelEngineImpl*>(static_cast<ZEMEngineInterface*>(engine.handle()))
+              ->net();
+}
+
+// "name: inputs > outputs" becomes a line of a text description.
+std::string Layers(const std::vector<std::string>& layers) {
+  std::string text;
+  for (const std::string& layer : layers) {
+    std::istringstream fields(layer);
+    std::string name;
+    std::string blobs;
+    int counts[2] = {0, 0};
+    int side = 0;
+    fields >> name;
+    name.pop_back();
+    for (std::string field; fields >> field;) {
+      if (field == ">") {
+        side = 1;
+      } else {
+        ++counts[side];
+        blobs += " " + field;
+      }
+    }
+    text += (counts[0] ? "TestAny " : "Input ") + name + " " + std::to_string(counts[0]) + " " +
+            std::to_string(counts[1]) + blobs + "\n";
+  }
+  return text;
+}
+
+// The layers of an output's graph, with a bar between its stages.
+std::string GraphOf(ZEMNet& net, const std::string& output) {
+  CalcGraph* graph = nullptr;
+  EXPECT_EQ(ZEM_OK, net.tracer()->GetCalcGraph({}, output, graph));
+  std::string text;
+  for (const auto& stage : *graph) {
+    if (!text.empty()) text += " |";
+    for (const auto& sequence : stage) {
+      for (const auto& layer : sequence) text += " " + layer->name();
+    }
+  }
+  return text;
+}
+
+TEST(NetOrder, ForEachOutputWhatTheOthersLack) {
+  const struct {
+    std::vector<std::string> layers;
+    std::vector<std::string> outputs;
+    std::vector<std::string> graphs;
+  } cases[] = {
+      {{"i: > in", "relu: c > r", "conv: in > c"}, {"r"}, {" conv relu"}},
+      {{"i: > in", "conv: in > c", "r1: c > r1", "r2: r1 > r2", "sum: r1 r2 > s"},
+       {"s", "r2", "s", "in"},
+       {" conv r1 | r2 | sum", "", " conv r1 | r2 | sum", ""}},
+      {{"i: > in", "a: in > a", "b: a > b", "c: a > c"}, {"b", "c"}, {" a b", " c"}},
+      {{"i: > in", "fork: in > x y", "a: y > a", "join: x a > j", "end: j > e"},
+       {"e"},
+       {" fork | a | join | end"}},
+  };
+  for (const auto& c : cases) {
+    const Context ctx;
+    const Engine engine(ctx, {Layers(c.layers), {"in"}, c.outputs}, {{1, 1, 1, 1, {}}});
+    ASSERT_EQ(ZEM_OK, engine.create_code());
+    for (size_t i = 0; i < c.outputs.size(); ++i) {
+      EXPECT_EQ(c.graphs[i], GraphOf(NetOf(engine), c.outputs[i])) << c.outputs[i];
+    }
+  }
+}
+
+TEST(NetOrder, RefusesWhatCannotRun) {
+  const struct {
+    std::vector<std::string> layers;
+    ZEMErrorCode_ code;
+  } cases[] = {
+      {{"i: > in", "a: in b > a", "b: a > b", "out: b > out"}, ZEM_TRACE_FAILED},
+      {{"i: > in", "out: in out > out"}, ZEM_TRACE_FAILED},
+      {{"i: > in", "out: missing > out"}, ZEM_TRACE_FAILED},
+      {{"i: > in", "a: in > a"}, ZEM_TRACE_FAILED},
+      {{"i: > other", "out: other > out"}, ZEM_FAILED},
+  };
+  for (const auto& c : cases) {
+    const Context ctx;
+    const Engine engine(ctx, {Layers(c.layers), {"in"}, {"out"}}, {{1, 1, 1, 1, {}}});
+    EXPECT_EQ(c.code, engine.create_code()) << c.layers.back();
+  }
+}
+
+// Whatever order the description has.
+TEST(NetOrder, EveryLayerRunsOnceAndAfterItsInputs) {
+  std::mt19937 random(7);
+  for (int round = 0; round < 30; ++round) {
+    std::vector<std::string> layers{"i: > in"};
+    std::vector<std::set<int>> needs(40);  // directly or not, with the layer itself
+    for (int i = 0; i < 40; ++i) {
+      std::string line = "l" + std::to_string(i) + ":";
+      for (int k = 0, count = 1 + random() % 3; k < count; ++k) {
+        const int from = static_cast<int>(random() % (i + 1)) - 1;
+        line += from < 0 ? " in" : " b" + std::to_string(from);
+        if (from >= 0) needs[i].insert(needs[from].begin(), needs[from].end());
+      }
+      needs[i].insert(i);
+      layers.push_back(line + " > b" + std::to_string(i));
+    }
+    std::shuffle(layers.begin(), layers.end(), random);
+    const std::vector<std::string> outputs{"b39", "b20", "b38"};
+    const Context ctx;
+    const Engine engine(ctx, {Layers(layers), {"in"}, outputs}, {{1, 1, 1, 1, {}}});
+    ASSERT_EQ(ZEM_OK, engine.create_code());
+
+    std::set<int> expected = needs[39];
+    expected.insert(needs[20].begin(), needs[20].end());
+    expected.insert(needs[38].begin(), needs[38].end());
+    std::set<int> ran;
+    for (const std::string& output : outputs) {
+      std::istringstream graph(GraphOf(NetOf(engine), output));
+      for (std::string name; graph >> name;) {
+        if (name == "|") continue;
+        const int layer = std::stoi(name.substr(1));
+        EXPECT_TRUE(ran.insert(layer).second) << name << " runs twice";
+        for (const int need : needs[layer]) EXPECT_TRUE(ran.count(need)) << name;
+      }
+    }
+    EXPECT_EQ(expected, ran);
+  }
+}
+
+// ---- loading
+
+TEST(NetLoad, FileNamesTellTheFormat) {
+  const TempFolder folder;
+  const std::string text = "2 0\nInput i 0 1 in\nTestAny a 1 1 in out\n";
+  const std::string json =
+      R"({"layer_cnt":2,"layer_info":[
+          {"layer_type":"Input","layer_name":"i","output_blob_cnt":1,"output_blobs":["in"]},
+          {"layer_type":"TestAny","layer_name":"a","input_blob_cnt":1,"input_blobs":["in"],
+           "output_blob_cnt":1,"output_blobs":["out"]}]})";
+  const std::string broken = folder.Write("broken.table", "{");
+  const struct {
+    std::string param_file;
+    std::string bin_file;
+    std::string table_file;
+    ZEMRunningMode_ mode;
+    ZEMErrorCode_ code;
+  } cases[] = {
+      {folder.Write("a.param", text), "", "", ZEMRUNNINGMODE_C, ZEM_OK},
+      {folder.Write("a.json", json), "", "", ZEMRUNNINGMODE_C, ZEM_OK},
+      {folder.Write("plain", json), "", "", ZEMRUNNINGMODE_C, ZEM_OK},
+      {folder.Write("a.txt", text), "", "", ZEMRUNNINGMODE_C, ZEM_NOT_SUPPORTED},
+      {folder.Write("a.PARAM", text), "", "", ZEMRUNNINGMODE_C, ZEM_NOT_SUPPORTED},
+      {folder.path() + "/none.param", "", "", ZEMRUNNINGMODE_C, ZEM_MODEL_FILE_FAILED},
+      {folder.path() + "/a.param", folder.path() + "/none.bin", "", ZEMRUNNINGMODE_C,
+       ZEM_MODEL_FILE_FAILED},
+      {folder.path() + "/a.param", "", folder.path() + "/none", ZEMRUNNINGMODE_C, ZEM_OK},
+      {folder.path() + "/a.param", "", folder.path() + "/none", ZEMRUNNINGMODE_C_INT8,
+       ZEM_TABLE_FAILED},
+      {folder.path() + "/a.param", "", broken, ZEMRUNNINGMODE_C_INT8, ZEM_TABLE_FAILED},
+      {folder.path() + "/a.param", "", folder.Write("empty.table", "{}"),
+       ZEMRUNNINGMODE_QAT_C_UINT8, ZEM_NOT_SUPPORTED},  // it needs uint8 weights
+  };
+  for (const auto& c : cases) {
+    const Context ctx;
+    const char* input = "in";
+    const char* output = "out";
+    ZEMBlobDimension_ dim{1, 1, 1, 1};
+    ZEMModelEngineParam_ param{};
+    param.param_file = c.param_file.c_str();
+    param.bin_file = c.bin_file.c_str();
+    param.table_file = c.table_file.c_str();
+    param.running_mode = c.mode;
+    param.input_blobs = &input;
+    param.output_blobs = &output;
+    param.input_count = param.output_count = 1;
+    param.input_dim = &dim;
+    param.input_data_type = param.output_data_type = ZEM_FP32;
+    void* engine = nullptr;
+    EXPECT_EQ(c.code, ZEMModelEngineCreate(ctx.handle(), &param, &engine))
+        << c.param_file << " " << c.table_file;
+    EXPECT_EQ(ZEM_OK, ZEMModelEngineDestroy(engine));
+  }
+}
+
+TEST(NetLoad, AFailedNetIsNobodys) {
+  const Context ctx;
+  const Net net{Layers({"i: > in", "a: in > a"}), {"in"}, {"missing"}};
+  for (int i = 0; i < 2; ++i) {
+    const LogLines log;
+    const Engine engine(ctx, net, {{1, 1, 1, 1, {}}});
+    EXPECT_EQ(ZEM_TRACE_FAILED, engine.create_code());
+    EXPECT_TRUE(log.Has("|lNet:")) << "not taken from the pool";
+    EXPECT_EQ(
+        nullptr,
+        static_cast<ZEMModelEngineImpl*>(static_cast<ZEMEngineInterface*>(engine.handle()))->net());
+  }
+}
+
+// ---- the pool
+
+// What tells two models apart, other than files and modes.
+TEST(NetPool, KnowsEveryDifference) {
+  const auto net_with = [](const char* type, const char* param, const char* input,
+                           const std::string& weights) {
+    Net net{Layers({"i: > in", "j: > in2", "a: in > a"}), {"in", "in2"}, {"out"}};
+    ZEMGetModelDesc(&net.desc);
+    ZEMModelDescAddLayerWithBin(net.desc, type, 1, &param, static_cast<int>(weights.size()),
+                                weights.data(), 1, &input, 0, nullptr, "out");
+    return net;
+  };
+  const auto plain = [&] { return net_with("TestAny", "1", "a", ""); };
+  std::vector<std::pair<const char*, Net>> others = {
+      {"type", net_with("Power", "1", "a", "")},
+      {"parameter", net_with("TestAny", "2", "a", "")},
+      {"input of a layer", net_with("TestAny", "1", "in", "")},
+      {"weights in memory", net_with("TestAny", "1", "a", "abcd")},
+      {"order of inputs", plain()},
+      {"host data", plain()},
+      {"hyper-parameters", plain()},
+      {nullptr, plain()},
+  };
+  others[4].second.inputs = {"in2", "in"};
+  others[5].second.input_type = ZEM_FP32_NC4HW4;
+  others[6].second.hyper = R"({"hyperparam_set":[]})";
+
+  const std::vector<Blob> sizes(2, {1, 1, 1, 1, {}});
+  for (const auto& [difference, other] : others) {
+    const Context ctx;
+    { const Engine first(ctx, plain(), sizes); }
+    const LogLines log;
+    const Engine second(ctx, other, sizes);
+    EXPECT_EQ(difference == nullptr, log.Has("|rNet:")) << difference;
+    EXPECT_EQ(difference != nullptr, log.Has("|lNet:")) << difference;
+  }
+}
+
+// ---- the memory plan
+
+TEST(NetPlan, AChainNeedsTwoBlocks) {
+  const struct {
+    int length;
+    bool inplace;
+    const char* first_block;
+  } cases[] = {
+      {3, false, "use tensors:\n b0~1 b2~1 "},
+      {3, true, "use tensors:\n b0~1 b1~1 b2~1 "},
+      {30, false, "use tensors:\n b0~1 b10~1 "},
+      {30, true, "use tensors:\n b0~1 b1~1 b10~1 "},
+  };
+  for (const auto& c : cases) {
+    Net net{"Input in 0 1 b0\n", {"b0"}, {"b" + std::to_string(c.length)}};
+    for (int i = 0; i < c.length; ++i) {
+      const std::string n = std::to_string(i);
+      net.text += "ReLU r" + n + " 1 1 b" + n + " b" + std::to_string(i + 1) + " 0\n";
+    }
+    net.inplace = c.inplace;
+    const Context ctx;
+    const LogLines log;
+    const Engine engine(ctx, net, {{1, 3, 8, 8, {}}});
+    EXPECT_TRUE(log.Has("total mem blocks count:2"));
+    EXPECT_TRUE(log.Has(c.first_block)) << c.length;
+  }
+}
+
+}  // namespace
+}  // namespace zem::test
