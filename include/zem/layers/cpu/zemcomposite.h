@@ -1,0 +1,76 @@
+#pragma once
+
+#include "zem/core/zemlog.h"
+#include "zem/net/zemlayer.h"
+
+namespace zem {
+
+// One of the layers that a composite layer is made of.
+struct InnerLayer {
+  std::shared_ptr<ZEMLayer> layer;
+  const char* suffix;                    // of its name, behind the composite's
+  const char* load_failed;               // logged when its parameters can't be read
+  const char* type = nullptr;            // its type string, where its formula depends on one
+  const char* forward_failed = nullptr;  // null: a line with the suffix
+  const char* key_prefix = "";           // of its keys in the composite's JSON object
+  // Whose results it takes: the numbers of inner layers before it, or CompositeInput. Left empty,
+  // it takes those of the layer before it, and changes them in place if it can.
+  std::vector<int> from = {};
+
+  static constexpr int CompositeInput(int index) { return -1 - index; }
+};
+
+using InnerLayers = std::vector<InnerLayer>;
+
+// The base of layers that are made of others. ReadParams makes them and adds them in the order in
+// which they take their parameters and weights. They also run in this order, and the last one's
+// results are the composite's.
+class ZEM_API ZEMCompositeLayer : public ZEMLayer {
+ public:
+  ZEMErrorCode_ LoadParamJson(Json::Value& param, bool inlined) override;
+  ZEMErrorCode_ LoadParam(std::list<std::string>& tokens, bool inlined) override;
+  ZEMErrorCode_ LoadBin(std::istream& weights) override;
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  ZEMErrorCode_ ForwardInplace(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                               Tensors& tensors) override;
+  ZEMErrorCode_ ClearCalcCache() override;
+  ZEMErrorCode_ Clear() override;
+  ZEMErrorCode_ SyncParamToDev() override;
+  ZEMErrorCode_ GetCalcResourceRequirement(std::shared_ptr<ZEMRTResource> rt, const Tensors& inputs,
+                                           Tensors& outputs, bool inplace,
+                                           ZEMCalcResourceRequirement& requirement) override;
+  bool support_inplace() override;
+  ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
+                                       const Tensors& inputs) override;
+
+ protected:
+  // Whose name the log lines bear: `return kTag;`.
+  virtual LogPlace log_place() const = 0;
+
+  // The body of a creation hook. Other forms of a composite choose other classes there, or none.
+  template <class Layer>
+  static ZEMErrorCode_ Make(std::shared_ptr<Layer>& layer) {
+    layer = std::make_shared<Layer>();
+    return ZEM_OK;
+  }
+  void Add(InnerLayer inner);
+  // 18 and a log line when the layer was never loaded.
+  ZEMErrorCode_ CheckMade() const;
+
+  InnerLayers inner_;
+
+ private:
+  ZEMErrorCode_ Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Tensors* inputs,
+                    Tensors& outputs);
+  // Calls work(inner layer, its inputs, its outputs) for each up to the first failure. The inputs
+  // are null for a layer that is to work in place, as are the composite's own.
+  template <typename Work>
+  ZEMErrorCode_ ForEach(Tensors* inputs, Tensors& outputs, Work work);
+  bool ChangesPrevious(size_t index) const;
+
+  std::vector<Tensors> results_;  // of the inner layers that don't write the outputs: one tensor
+  Tensors taken_;                 // by the running layer, from several others
+};
+
+}  // namespace zem

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <vector>
+
+#include "zem/net/zemlayer.h"
+
+namespace zem {
+
+// Adds a border to every plane: of one value, mirrored, or, for streams that come in pieces, the
+// end of the piece before. Only JSON descriptions hold its parameters.
+class ZEM_API ZEMPadLayer : public ZEMLayer {
+ public:
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  ZEMErrorCode_ ClearCalcCache() override;
+  ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
+                                       const Tensors& inputs) override;
+
+ protected:
+  enum PadMode { kConstant = 0, kReflect = 1 };
+
+  ZEMErrorCode_ ReadParams(ParamReader& reader) override;
+  bool continues_stream() const { return cache_mode_ == 1 && (top_ > 0 || left_ > 0); }
+
+  int top_ = 0;
+  int left_ = 0;
+  int bottom_ = 0;
+  int right_ = 0;
+  int cache_mode_ = 0;
+  int pad_mode_ = kConstant;
+  float constant_ = 0;
+  std::vector<float> cache_;  // what the next piece of the stream begins with
+};
+
+}  // namespace zem

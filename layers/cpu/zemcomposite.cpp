@@ -1,0 +1,144 @@
+#include "zem/layers/cpu/zemcomposite.h"
+
+#include "layers/cpu/inner_layers.h"
+
+namespace zem {
+
+void ZEMCompositeLayer::Add(InnerLayer inner) {
+  if (inner.layer) inner_.push_back(std::move(inner));
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::CheckMade() const {
+  if (!inner_.empty()) return ZEM_OK;
+  ZEM_LOG_AT(kLogError, log_place(), "there are no inner layers, layer name:%s", name_.c_str());
+  return ZEM_FAILED;
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::LoadParamJson(Json::Value& param, bool inlined) {
+  inner_.clear();
+  const ZEMErrorCode_ code = ZEMLayer::LoadParamJson(param, inlined);
+  return code == ZEM_OK ? LoadInnerParams(inner_, name_, param, log_place()) : code;
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::LoadParam(std::list<std::string>& tokens, bool inlined) {
+  inner_.clear();
+  const ZEMErrorCode_ code = ZEMLayer::LoadParam(tokens, inlined);
+  return code == ZEM_OK ? LoadInnerParams(inner_, name_, tokens, log_place()) : code;
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::LoadBin(std::istream& weights) {
+  return LoadInnerBins(inner_, net(), weights, log_place());
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::SyncParamToDev() {
+  return SyncInnerParams(inner_, net(), log_place());
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::ClearCalcCache() { return ClearInnerCalcCaches(inner_); }
+
+ZEMErrorCode_ ZEMCompositeLayer::Clear() {
+  results_.clear();
+  taken_.clear();
+  return ClearInner(inner_);
+}
+
+bool ZEMCompositeLayer::ChangesPrevious(size_t index) const {
+  const InnerLayer& part = inner_[index];
+  return part.from.empty() && part.layer->support_inplace();
+}
+
+template <typename Work>
+ZEMErrorCode_ ZEMCompositeLayer::ForEach(Tensors* inputs, Tensors& outputs, Work work) {
+  ZEMErrorCode_ code = CheckMade();
+  if (code != ZEM_OK) return code;
+  results_.resize(inner_.size());
+  size_t maker = inner_.size() - 1;  // of the outputs, which those behind it only change
+  while (maker > 0 && ChangesPrevious(maker)) --maker;
+
+  for (size_t i = 0; i < inner_.size() && code == ZEM_OK; ++i) {
+    const InnerLayer& part = inner_[i];
+    Tensors* from = i > 0 ? &results_[i - 1] : inputs;
+    Tensors& to = i < maker ? results_[i] : outputs;
+    if (i > 0 && ChangesPrevious(i)) {
+      if (i < maker) to = *from;
+      from = nullptr;
+    } else if (to.empty()) {
+      to = {std::make_shared<ZEMTensor>()};
+    }
+    if (!part.from.empty()) {
+      taken_.clear();
+      for (const int index : part.from) {
+        taken_.push_back(index < 0 ? (*inputs)[-1 - index] : results_[index].front());
+      }
+      from = &taken_;
+    }
+    code = work(part, from, to);
+  }
+  return code;
+}
+
+bool ZEMCompositeLayer::support_inplace() {
+  for (size_t i = 0; i < inner_.size(); ++i) {
+    if (!ChangesPrevious(i)) return false;
+  }
+  return !inner_.empty();
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
+                                                        const Tensors& inputs) {
+  Tensors from = inputs;
+  Tensors to = {std::make_shared<ZEMTensor>()};
+  return ForEach(&from, to, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
+    if (!from) return ZEM_OK;
+    const ZEMErrorCode_ code = part.layer->GetOutputblobDimension(index, dim, *from);
+    return code == ZEM_OK ? to[0]->SetDimension(dim.n, dim.w, dim.h, dim.c) : code;
+  });
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::GetCalcResourceRequirement(
+    std::shared_ptr<ZEMRTResource> rt, const Tensors& inputs, Tensors& outputs, bool inplace,
+    ZEMCalcResourceRequirement& requirement) {
+  if (inplace) return CheckMade();
+  requirement.calculated = true;
+  Tensors from = inputs;
+  return ForEach(&from, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
+    if (!from) return ZEM_OK;
+    ZEMCalcResourceRequirement own;  // some layers add to it, others overwrite it
+    const ZEMErrorCode_ code = part.layer->GetCalcResourceRequirement(rt, *from, to, false, own);
+    requirement.cpu_mem_size += own.cpu_mem_size;
+    if (code != ZEM_OK) {
+      ZEM_LOG_AT(kLogError, log_place(), "%s->GetCalcResourceRequirement failed, ret:%d",
+                 part.suffix, code);
+    }
+    return code;
+  });
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
+                                     Tensors* inputs, Tensors& outputs) {
+  return ForEach(inputs, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
+    const ZEMErrorCode_ code = from ? part.layer->Forward(rt, shape_only, *from, to)
+                                    : part.layer->ForwardInplace(rt, shape_only, to);
+    if (code == ZEM_OK) return code;
+    if (part.forward_failed) {
+      ZEM_LOG_AT(kLogError, log_place(), "%s", part.forward_failed);
+    } else {
+      ZEM_LOG_AT(kLogError, log_place(), "forward %s failed", part.suffix + 1);
+    }
+    return code;
+  });
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                         Tensors& inputs, Tensors& outputs) {
+  return Run(rt, shape_only, &inputs, outputs);
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::ForwardInplace(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                                Tensors& tensors) {
+  if (support_inplace()) return Run(rt, shape_only, nullptr, tensors);
+  ZEM_LOG_AT(kLogError, log_place(), "This layer don't support ForwardInplace mode");
+  return ZEM_NOT_SUPPORTED;
+}
+
+}  // namespace zem

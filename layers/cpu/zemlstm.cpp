@@ -1,0 +1,73 @@
+#include "zem/layers/cpu/zemlstm.h"
+
+#include <cmath>
+
+#include "layers/cpu/activations.h"
+#include "layers/cpu/map_row.h"
+#include "layers/cpu/recurrent.h"
+#include "net/param_reader.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMLstm";
+
+constexpr int kGates = 4;
+constexpr int kStateRows = 2;  // the hidden state and the cells'
+
+struct Gates {
+  void Sigmoid(float* row, int count) const { MapRow(row, row, count, zem::Sigmoid); }
+  void Tanh(float* row, int count) const {
+    MapRow(row, row, count, [](float x) { return std::tanh(x); });
+  }
+};
+
+}  // namespace
+
+ZEMErrorCode_ ZEMLstm::ReadParams(ParamReader& reader) {
+  reader.ExpectTokens(3)
+      .Int("num_output", num_output_, 1)
+      .Int("num_input", num_input_, 1)
+      .Int("direction", directions_);
+  if (reader.code() != ZEM_OK || directions_ == 1 || directions_ == 2) return reader.code();
+  ZEM_LOG(kLogError, kTag, "error direction:%d", directions_);
+  return ZEM_PARAM_FAILED;
+}
+
+LogPlace ZEMLstm::log_place() const { return kTag; }
+
+ZEMErrorCode_ ZEMLstm::LoadBin(std::istream& weights) {
+  weights_.resize(directions_);
+  for (RecurrentWeights<float>& direction : weights_) {
+    const ZEMErrorCode_ code = ReadDirection(weights, kGates, direction);
+    if (code != ZEM_OK) return code;
+  }
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMLstm::CheckInputs(const Tensors& inputs) const {
+  if (inputs[0]->n() == 1) return ZEMRecurrentLayer::CheckInputs(inputs);
+  ZEM_LOG(kLogError, kTag, "does not support, n:%d", inputs[0]->n());
+  return ZEM_NOT_SUPPORTED;
+}
+
+void ZEMLstm::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) {
+  const int state_size = kStateRows * PaddedUnits(num_output_);
+  state_.resize(directions_ * state_size);
+  const int last = out.c - 1;
+  const RecurrentSteps steps[] = {
+      {out.c, in[0].data, in[0].plane_stride, out.data, out.plane_stride},
+      {out.c, in[0].plane(0, last), -in[0].plane_stride, out.plane(0, last) + num_output_,
+       -out.plane_stride},
+  };
+  for (int d = 0; d < directions_; ++d) RunSteps(d, steps[d], &state_[d * state_size]);
+}
+
+void ZEMLstm::RunSteps(int direction, const RecurrentSteps& steps, float* state) {
+  const RecurrentWeights<float>& weights = weights_[direction];
+  const FloatPanels<4> input = {weights.input.data(), num_input_};
+  const FloatPanels<4> recurrent = {weights.recurrent.data(), num_output_};
+  RunLstm(CellOf(weights), input, recurrent, Gates(), steps, state);
+}
+
+}  // namespace zem

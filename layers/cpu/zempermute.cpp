@@ -1,0 +1,66 @@
+#include "zem/layers/cpu/zempermute.h"
+
+#include <algorithm>
+
+#include "layers/cpu/planes.h"
+#include "net/param_reader.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMPermute";
+constexpr int kRow = 2;  // the number of the axis whose elements lie side by side
+
+}  // namespace
+
+ZEMErrorCode_ ZEMPermute::ReadParams(ParamReader& reader) {
+  reader.ExpectTokens(3).Int("w_dim", w_dim_).Int("h_dim", h_dim_).Int("c_dim", c_dim_);
+  if (!NamesAxes()) reader.Fail();
+  return reader.code();
+}
+
+LogPlace ZEMPermute::log_place() const { return kTag; }
+
+int ZEMPermute::GetDimSize(int axis, std::shared_ptr<ZEMTensor> tensor) const {
+  const int sizes[] = {tensor->c(), tensor->h(), tensor->w()};
+  return axis < 0 || axis > 2 ? -1 : sizes[axis];
+}
+
+bool ZEMPermute::NamesAxes() const {
+  const auto [least, most] = std::minmax({c_dim_, h_dim_, w_dim_});
+  return least >= 0 && most <= kRow;
+}
+
+ZEMErrorCode_ ZEMPermute::Measure(const Extents& in, Extents& out) const {
+  if (!NamesAxes()) return ZEM_FAILED;
+  const auto size = [&](int axis) { return in[kChannel + axis]; };
+  out = {in[kBatch], size(c_dim_), size(h_dim_), size(w_dim_)};
+  return ZEM_OK;
+}
+
+void ZEMPermute::Move(const Planes& in, const Planes& out) const {
+  // When two name the same axis, channels win over height, and height over width.
+  const auto stride = [&](int axis) { return in.strides[kChannel + axis]; };
+  Planes from = in;
+  from.extents = out.extents;
+  from.strides = {in.strides[kBatch], stride(c_dim_), h_dim_ == c_dim_ ? 0 : stride(h_dim_),
+                  w_dim_ == c_dim_ || w_dim_ == h_dim_ ? 0 : stride(w_dim_)};
+  if (w_dim_ == kRow) return CopyPlanes(out, from);
+
+  // Output rows run across the input's rows. They are written in short pieces, each followed by
+  // the one that reads the next column, while the cache still holds the lines that it needs.
+  Planes to = out;
+  if (c_dim_ == kRow) {
+    for (Planes* side : {&to, &from}) {
+      std::swap(side->extents[kChannel], side->extents[kHeight]);
+      std::swap(side->strides[kChannel], side->strides[kHeight]);
+    }
+  }
+  constexpr int64_t kPiece = 32;  // of 16 to 128 the fastest
+  for (int64_t x = 0; x < to.extents[kWidth]; x += kPiece) {
+    const int64_t count = std::min(kPiece, to.extents[kWidth] - x);
+    CopyPlanes(to.Part(kWidth, x, count), from.Part(kWidth, x, count));
+  }
+}
+
+}  // namespace zem

@@ -1,0 +1,135 @@
+// A network as they are trained: several dozen layers with residual sums, dense concatenations and
+// a pixel shuffle at the end.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/net_harness.h"
+#include "tests/test_support.h"
+
+namespace zem::test {
+namespace {
+
+class Network {
+ public:
+  // Each call adds a layer and gives the number of its output. The picture is number 0.
+  int Add(const std::string& type, const std::string& params, const std::vector<int>& inputs,
+          const std::string& weights = "") {
+    layers_.push_back({type, params, inputs, weights});
+    return static_cast<int>(layers_.size());
+  }
+
+  int Convolution(int input, int inputs, int outputs, int kernel) {
+    const int count = inputs * outputs * kernel * kernel;
+    std::vector<float> weights = Noise(1, 1, 1, count + outputs, layers_.size()).values;
+    // Outputs about as large as inputs: then every layer counts in the result.
+    for (float& weight : weights) weight *= std::sqrt(2.0f / (inputs * kernel * kernel));
+    const std::string params = std::to_string(outputs) + " " + std::to_string(kernel) + " 1 " +
+                               std::to_string(kernel / 2) + " 1 1 " + std::to_string(count);
+    return Add("Convolution", params, {input}, Word(0) + Floats(weights));
+  }
+
+  size_t size() const { return layers_.size(); }
+
+  Net Whole() const {
+    const auto blob = [](int number) { return "b" + std::to_string(number) + " "; };
+    Net net = {"Input picture 0 1 b0", {"b0"}, {"b" + std::to_string(size())}};
+    for (size_t i = 0; i < size(); ++i) {
+      const Layer& layer = layers_[i];
+      net.text += "\n" + layer.type + " l" + std::to_string(i + 1) + " " +
+                  std::to_string(layer.inputs.size()) + " 1 ";
+      for (const int input : layer.inputs) net.text += blob(input);
+      net.text += blob(i + 1) + layer.params;
+      net.weights += layer.weights;
+    }
+    return net;
+  }
+
+  // The last output, each layer run in a net of its own.
+  Blob OneByOne(const Blob& picture) const {
+    std::vector<Blob> blobs = {picture};
+    for (const Layer& layer : layers_) {
+      std::vector<Blob> inputs;
+      for (const int input : layer.inputs) inputs.push_back(blobs[input]);
+      std::vector<Blob> outputs;
+      EXPECT_EQ(ZEM_OK, RunNet(NetOf({layer.type, layer.params, inputs, {}, layer.weights}), inputs,
+                               outputs));
+      blobs.push_back(outputs.at(0));
+    }
+    return blobs.back();
+  }
+
+ private:
+  struct Layer {
+    std::string type;
+    std::string params;
+    std::vector<int> inputs;
+    std::string weights;
+  };
+  std::vector<Layer> layers_;
+};
+
+// Makes pictures of twice the size.
+Network Enlarger() {
+  constexpr int kChannels = 12;
+  constexpr int kGrowth = 5;
+  Network net;
+  const int first = net.Convolution(0, 3, kChannels, 3);
+  int x = first;
+  for (int block = 0; block < 8; ++block) {
+    int y = net.Convolution(x, kChannels, kChannels, 3);
+    y = net.Add("PReLU", "1", {y}, Floats({0.2f}));
+    y = net.Convolution(y, kChannels, kChannels, 3);
+    x = net.Add("Eltwise", "1 0", {x, y});
+  }
+  x = net.Add("Eltwise", "1 0", {x, first});
+  std::vector<int> dense = {x};
+  int channels = kChannels;
+  for (int step = 0; step < 5; ++step) {
+    int y = net.Add("Concat", "", dense);
+    y = net.Convolution(y, channels, kGrowth, 3);
+    dense.push_back(net.Add("ReLU", "0", {y}));
+    channels += kGrowth;
+  }
+  x = net.Add("Concat", "", dense);
+  x = net.Convolution(x, channels, 12, 1);
+  x = net.Add("PixelShuffle", "2", {x});
+  const int enlarged = net.Add("NearestUnsampling", "2", {0});
+  net.Add("Eltwise", "1 0", {x, enlarged});
+  return net;
+}
+
+TEST(Network, GivesWhatItsLayersGiveOneByOne) {
+  const Network network = Enlarger();
+  ASSERT_GT(network.size(), 50u);
+  const Blob small = Noise(1, 3, 10, 13, 1);
+  const Blob large = Noise(1, 3, 17, 28, 2);
+  const Blob next = Noise(1, 3, 17, 28, 3);
+  const Blob expected[] = {network.OneByOne(small), network.OneByOne(large),
+                           network.OneByOne(next)};
+  for (const bool inplace : {false, true}) {
+    SCOPED_TRACE(inplace ? "in place" : "");
+    Net net = network.Whole();
+    net.inplace = inplace;
+    const Context ctx;
+    const auto run = [&](Engine& engine, const Blob& picture, const Blob& expected) {
+      std::vector<Blob> outputs;
+      ASSERT_EQ(ZEM_OK, engine.Run({picture}, outputs));
+      ExpectBlob(expected, outputs[0], 0);
+    };
+    {
+      Engine engine(ctx, net, {small});
+      run(engine, small, expected[0]);
+      run(engine, small, expected[0]);
+    }
+    const LogLines lines;
+    Engine engine(ctx, net, {large});
+    EXPECT_TRUE(lines.Has("rNet:"));  // it took the first one's net
+    run(engine, large, expected[1]);
+    run(engine, next, expected[2]);
+    run(engine, large, expected[1]);
+  }
+}
+
+}  // namespace
+}  // namespace zem::test
