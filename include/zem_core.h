@@ -5,8 +5,9 @@
  * ZEMModelEngineDoProcess, and at the end ZEMModelEngineDestroy and ZEMUninitialize.
  *
  * Unless a function says otherwise it answers a ZEMErrorCode_, and texts and arrays handed in stay
- * the caller's and may be freed after the call. Calls on engines of one context must not overlap;
- * different contexts may work on different threads at the same time.
+ * the caller's and may be freed after the call. Calls on engines of one context must not overlap,
+ * unless it is a scheduler context; different contexts may work on different threads at the same
+ * time.
  */
 #ifndef ZEM_CORE_H
 #define ZEM_CORE_H
@@ -62,7 +63,8 @@ typedef enum ZEMErrorCode_ ZEM_ENUM_BASE {
   ZEM_ENGINE_UNREADY = 29,
   ZEM_NO_ENGINE_PARAM = 30,
   ZEM_PERF_FAILED = 41
-  /* 9999 + r: the remote-calculation client answered r (10013: it answered -1) */
+  /* Calculation in a process of its own: 10001 not started, 10007 timed out, 10013 died;
+   * any other code c of that process is 9999 + c. */
 } ZEMErrorCode_;
 
 /* ---- running modes and data types -------------------------------------------------------- */
@@ -152,9 +154,10 @@ typedef enum ZEMUnsupportedCode_ ZEM_ENUM_BASE {
   ZEM_UNSUPPORTED_MISSING = 1,   /* the instruction set, runtime, device or platform is missing */
   ZEM_UNSUPPORTED_BLOCKED = 3,   /* the device or its driver is on a block list */
   ZEM_UNSUPPORTED_UNDECIDED = 6, /* the check could not be completed */
-  ZEM_UNSUPPORTED_PROBE_DIED = 7,
+  /* The check ran in a process of its own, and that process: */
+  ZEM_UNSUPPORTED_PROBE_TIMED_OUT = 7,
   ZEM_UNSUPPORTED_PROBE_NOT_STARTED = 8,
-  ZEM_UNSUPPORTED_PROBE_NO_RESULT = 9
+  ZEM_UNSUPPORTED_PROBE_NO_RESULT = 9 /* died, or gave none */
 } ZEMUnsupportedCode_;
 
 /* The tool a model was trained with; 0 stands for 2. It decides how pooling rounds its sizes. */
@@ -195,7 +198,7 @@ typedef struct ZEMInitParam_ {
 } ZEMInitParam_;
 
 /* Make an init parameter. It belongs to the host until an initialisation with it has succeeded;
- * the context then frees it. */
+ * the context then frees it. To drop one, free() its block and then the parameter. */
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4CPU(int32_t thread_count, ZEMInitParam_** out);
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4Cuda(int32_t thread_count, int32_t second, uint64_t third,
                                            uint64_t fourth, ZEMInitParam_** out);
@@ -207,14 +210,18 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4D3D(int32_t thread_count, int32_t gpu_inde
                                           ZEMInitParam_** out);
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_** out);
 
-/* Makes a context for one device: 3 when the device is missing, 20 when the library is disabled.
- * On any other failure the handle becomes null. */
+/* Makes a context for one device. On failure the handle becomes null; it stays unwritten only when
+ * the library is disabled (20). 3: the device is missing. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
- * side, which may be null, serves at once. */
+ * side serves at once. Either parameter may be null; without a direct side the call waits for the
+ * other. 0 says nothing of the looper side: when its start fails the direct side goes on alone. On
+ * 0 both parameters are the context's, otherwise both are still the host's. */
 ZEM_API ZEMErrorCode_ ZEMInitializeComplex(ZEMInitParam_* looper_param, ZEMInitParam_* direct_param,
                                            void** ctx);
-/* A context with one worker thread per parameter; engines on it serve several threads at once. */
+/* A context with one worker thread per parameter. Requests to an engine on it may come from several
+ * threads at once; each runs on the next free worker, which has a stream of its own. On 0 all
+ * parameters are the context's, otherwise all are still the host's and the handle is unwritten. */
 ZEM_API ZEMErrorCode_ ZEMInitializeWithScheduler(ZEMInitParam_** params, uint32_t count,
                                                  void** ctx);
 /* Releases a context, after its engines. 14 for anything that is no live context. */
@@ -246,24 +253,26 @@ typedef struct ZEMModelEngineParam_ {
   int32_t output_data_type;     /* a ZEMDataType_: what the host's output buffers receive */
   ZEMModelDesc* model_desc;     /* layers described in memory, or null */
   const char* data_report_tag;  /* names a model that has no file */
-  bool use_remote_calc;         /* run the model in a process of its own */
-  int32_t remote_calc_option;
-  void* extra_param;           /* from malloc; read in running modes 8 and 9 only, three int32 */
-  bool disable_net_cache;      /* don't keep the net for the next engine of the same model */
-  const char* remote_calc_tag; /* at most 50 characters */
+  bool use_remote_calc;         /* run the model in a process of its own, see below */
+  int32_t remote_calc_option;   /* handed to that process as it is */
+  void* extra_param;            /* from malloc; read in running modes 8 and 9 only, three int32 */
+  bool disable_net_cache;       /* don't keep the net for the next engine of the same model */
+  const char* remote_calc_tag;  /* names that process in system tools, at most 50 characters */
 } ZEMModelEngineParam_;
 
 /* Makes an engine on a context. On a plain or scheduler context the handle is written even when
  * the engine's initialisation failed; such an engine can only be destroyed. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineCreate(void* ctx, ZEMModelEngineParam_* param, void** engine);
-/* An engine on a complex context with a parameter for each side; either may be null. */
+/* An engine on a complex context with a parameter for each side; either may be null. Requests go to
+ * the looper side once it is ready, and to the direct side before that and when the other fails;
+ * without a direct side they answer 29 until then. `synchronous` waits for the looper side. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineComplexCreate(void* ctx, ZEMModelEngineParam_* looper_param,
                                                   ZEMModelEngineParam_* direct_param,
                                                   bool synchronous, void** engine);
 /* Releases an engine, before its context. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
 /* One inference: a buffer for each name of input_blobs and output_blobs, in that order, each large
- * enough for its whole blob. Runs on the calling thread. */
+ * enough for its whole blob. Comes back when the outputs are filled. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoProcess(void* engine, void** inputs, void** outputs);
 /* Size of an output. 0 for any other name too, whose dimension then stays unwritten. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* name,
@@ -311,6 +320,8 @@ ZEM_API ZEMErrorCode_ ZEMModelDescAddLayerWithBin(ZEMModelDesc* desc, const char
 /* Runs a Lua configuration file. Another path than the last one, also an empty one, first empties
  * the whole configuration, key-value pairs included. */
 ZEM_API ZEMErrorCode_ ZEMSetCoreConfigFile(const char* path);
+/* Switches a part of the library. "enable_mem_reuse" with "0" gives every blob memory of its own;
+ * docs/scripts.md lists the keys. */
 ZEM_API ZEMErrorCode_ ZEMSetKVConfig(const char* key, const char* value);
 /* Copies a value with its end mark; an absent key reads as empty. 18 when len is too short. */
 ZEM_API ZEMErrorCode_ ZEMGetKVConfig(const char* key, char* buf, int len);
@@ -319,7 +330,9 @@ ZEM_API ZEMErrorCode_ ZEMSetPluginDir(const char* plugin_dir, const char* plugin
 ZEM_API ZEMErrorCode_ ZEMGetPluginDir(char* buf, uint32_t len, const char* plugin_type);
 /* Adds graphics adapters, by number in decimal text, to those that must not be used. */
 ZEM_API ZEMErrorCode_ ZEMSetGpuBlockList(const char** gpu_list, int count);
+/* A name for the user, which configuration scripts can ask for. */
 ZEM_API ZEMErrorCode_ ZEMSetUserIndentifier(const char* id);
+/* A folder for the dumps of programs that use the library's classes. It writes none by itself. */
 ZEM_API void ZEMSetDumpPath(const char* path);
 
 /* ---- reports to the host and usage reports ------------------------------------------------ */
@@ -355,6 +368,7 @@ ZEM_API const char* ZEMGetGpuInfoString(void);
 ZEM_API ZEMErrorCode_ ZEMIsSupportModelRunningMode(int running_mode, int* supported);
 ZEM_API ZEMErrorCode_ ZEMIsSupportModelRunningModeDetails(int running_mode, int* supported,
                                                           ZEMUnsupportedCode_* reason);
+/* Direct3D, and video decoding by the graphics card. */
 ZEM_API bool ZEMIsSupportD3DInner(ZEMUnsupportedCode_* code, bool create_device);
 ZEM_API bool ZEMIsSupportDecoderHwaccels(void);
 /* Reports the event "device_support_info" with everything known of this machine. */
@@ -382,15 +396,31 @@ ZEM_API ZEMErrorCode_ ZEMLuaConfigResultAddString(void* result, const char* text
 
 /* ---- calculation in a process of its own --------------------------------------------------- */
 
-/* Off: no process is started, and whatever needs one fails. On at the start. */
+/*
+ * An engine with use_remote_calc runs its model in the program ZemExternal, which lies beside this
+ * library together with liboffload_bridge. The process ends with its engine or its host. When it
+ * dies, the call that ran and all later ones answer 10013; destroy the engine and make a new one.
+ * At most 8 inputs and 8 outputs; inputs are ZEM_FP32 or ZEM_UINT8_IMAGE, outputs ZEM_FP32. Layers
+ * described in memory can't go there: 3.
+ */
+
+/* Off: no process is started, and whatever needs one answers 10001. On at the start. */
 ZEM_API ZEMErrorCode_ ZEMSetRemoteCalcEnable(bool enable);
-/* The host starts the process itself. */
+/*
+ * The host starts the processes itself, as the same user: `executable` with `arguments`, the name
+ * of a socket on which it reports back, as its only argument, in the folder `working_dir`. Answers
+ * 0 once it is started, and puts its process id into `process` as a number, if it has one; the
+ * library then also waits for its end. Null: the library starts them again.
+ */
 typedef int (*ZEMRemoteProcessGenerator)(const char* executable, const char* arguments,
                                          const char* working_dir, void** process);
 ZEM_API ZEMErrorCode_ ZEMSetRemoteProcessGenerator(ZEMRemoteProcessGenerator generator);
+/* Processes started from now on add their log lines to ZemExternal.log in this folder. */
 ZEM_API ZEMErrorCode_ ZEMSetRemoteCalcLogDir(const char* dir);
+/* Those that crash leave a file in this folder that says where. Needs the key
+ * "enable_gen_remote_dump_file" to be "1". */
 ZEM_API void ZEMSetRemoteCalcDumpFileDir(const char* dir);
-/* Ends what the remote calculation still holds, before the process ends. */
+/* Ends all such processes, before the host's own ends. Their engines can then only be destroyed. */
 ZEM_API ZEMErrorCode_ ZEMRemoteCalcFinalDestroy(void);
 /* Debugging: the looper side of complex contexts and engines starts 4 seconds late. */
 ZEM_API void ZEMSetDbg4ComplexMode(bool on);

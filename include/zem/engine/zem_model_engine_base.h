@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -31,6 +32,22 @@ struct ZEMModelEngineParamInner {
   std::shared_ptr<ZEMModelDesc> model_desc;
   bool may_share_net = false;
 };
+
+// Whether names and dimensions are there for all blobs that a parameter counts.
+bool HasBlobLists(const ZEMModelEngineParam_& param);
+// Whether a host forgot one of the buffers of a call.
+bool HasNullBuffer(void** buffers, size_t count);
+
+// An engine that works through several others takes the host's model_desc and extra_param over like
+// any other. Each inner engine gets a copy of the parameter with its own two to take over, and the
+// host's are freed.
+struct ZEM_API EngineParamDeleter {
+  void operator()(ZEMModelEngineParam_* copy) const;
+};
+using OwnedEngineParam = std::unique_ptr<ZEMModelEngineParam_, EngineParamDeleter>;
+OwnedEngineParam CopyForInnerEngine(const ZEMModelEngineParam_* param);  // null for null
+// The parameters may be null, be one record or share their blocks.
+void FreeHandedOver(std::initializer_list<ZEMModelEngineParam_*> params);
 
 // The base of every engine that runs a model.
 class ZEM_API ZEMModelEngine : public ZEMEngine {

@@ -4,12 +4,24 @@
 #include <memory>
 #include <string>
 
+#include "zem/core/zemlog.h"
 #include "zem/engine/zemhandlemonitor.h"
 #include "zem_core.h"
 
 namespace zem {
 
+class ZEMRTResource;
 class ZEMRTResourceMgr;
+
+// ZEMInitParam_::type
+enum InitType : int32_t {
+  kInitCpu = 0,
+  kInitCuda = 1,
+  kInitOpenCL = 2,
+  kInitMetal = 3,
+  kInitD3D = 4,
+  kInitOpenGL = 5,
+};
 
 // A context's settings of the usage reports.
 struct ZEMZReport {
@@ -39,6 +51,8 @@ class ZEM_API ZEMContextInterface {
   virtual ZEMInitParam_* init_param() = 0;
   virtual std::shared_ptr<ZEMRTResourceMgr> rt_resource_mgr() = 0;
   virtual ZEMZReport& zem_zreport() = 0;
+  // Gives init_param() back to whoever handed it in: Uninitialize then doesn't free it.
+  virtual void ReleaseInitParam() {}
 };
 
 // A context for one device.
@@ -63,6 +77,7 @@ class ZEM_API ZEMContext : public ZEMContextInterface {
   ZEMInitParam_* init_param() override;
   std::shared_ptr<ZEMRTResourceMgr> rt_resource_mgr() override;
   ZEMZReport& zem_zreport() override;
+  void ReleaseInitParam() override;
 
  protected:
   void DestroyInitParam();
@@ -70,6 +85,9 @@ class ZEM_API ZEMContext : public ZEMContextInterface {
   static void ZRepotLogCallBack(int level, const char* text);
 
  private:
+  ZEMErrorCode_ MakeResourceMgr(ZEMInitParam_* param);
+  ZEMErrorCode_ GetResource(std::shared_ptr<ZEMRTResource>& resource);
+
   ZEMInitParam_* init_param_ = nullptr;
   std::shared_ptr<ZEMRTResourceMgr> rt_resource_mgr_;
   ZEMZReport zreport_;
@@ -78,9 +96,21 @@ class ZEM_API ZEMContext : public ZEMContextInterface {
 // Makes a plain context. A parameter whose initialisation failed stays the caller's.
 ZEM_API ZEMErrorCode_ ZEMInitializeImpl(ZEMInitParam_* param, void** ctx);
 // What every initialisation begins with: 20 when the library is disabled, then the layer registry.
-// The line is logged under the caller's name.
-ZEMErrorCode_ CheckStartUp(const char* tag, const char* file);
+ZEMErrorCode_ CheckStartUp(LogPlace place);
 // Frees a parameter and its block.
 void FreeInitParam(ZEMInitParam_* param);
+int ThreadCount(const ZEMInitParam_* param);  // 1 when it doesn't say
+struct InitParamDeleter {
+  void operator()(ZEMInitParam_* param) const { FreeInitParam(param); }
+};
+using OwnedInitParam = std::unique_ptr<ZEMInitParam_, InitParamDeleter>;
+
+// Contexts of several threads are made of ordinary ones, which only borrow their parameters: these
+// are all the host's until the whole initialisation has succeeded, and from then on the outer
+// context's. This ends an inner context, if there is one.
+void EndInnerContext(ZEMContextInterface* ctx);
+
+// ZEMSetDbg4ComplexMode is on.
+bool IsComplexModeDebugged();
 
 }  // namespace zem

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "zem/core/zemtensor.h"
 #include "zem_core.h"
 
@@ -53,5 +55,9 @@ ZEM_API ZEMErrorCode_ CreateZEMVideoDenoiseEngine(void* ctx, int width, int heig
                                                   ZEMRunningMode_ mode, ZEMEngine** out,
                                                   bool use_v2);
 ZEM_API ZEMErrorCode_ DestroyZEMEngine(ZEMEngineInterface* engine);
+struct EngineDeleter {
+  void operator()(ZEMEngineInterface* engine) const { DestroyZEMEngine(engine); }
+};
+using OwnedEngine = std::unique_ptr<ZEMEngineInterface, EngineDeleter>;
 
 }  // namespace zem

@@ -26,6 +26,8 @@ class ZEM_API ZEMHandleMonitor {
  private:
   ZEMHandleMonitor();
   static ZEMHandleMonitor& Instance();
+  // Null, and a log line, for a kind that doesn't exist.
+  std::set<uint64_t>* LiveHandles(int type, uint64_t handle);
 
   std::map<int, std::set<uint64_t>> handles_;
   std::mutex mutex_;

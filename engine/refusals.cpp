@@ -1,0 +1,34 @@
+#include "engine/engine_factories.h"
+#include "zem/core/zemlog.h"
+#include "zem/core/zemrtresource.h"
+#include "zem/engine/zemcontext.h"
+
+// What this build leaves out. Each of these refuses, so that a host learns it at once.
+namespace zem {
+namespace {
+
+ZEMErrorCode_ Refuse(const char* what) {
+  ZEM_LOG(kLogError, "ZEMEngine", "%s is not part of this build", what);
+  return ZEM_FAILED;
+}
+
+}  // namespace
+
+std::shared_ptr<ZEMRTResourceMgr> MakeD3DResourceMgr(ZEMContextInterface*) { return nullptr; }
+
+ZEMErrorCode_ MakeOpenVINOEngine(ZEMContextInterface*, ZEMModelEngineParam_*,
+                                 std::unique_ptr<ZEMEngine>&) {
+  return Refuse("the OpenVINO engine");
+}
+
+ZEMErrorCode_ MakeLowlightEngine(ZEMContextInterface*, const ZEMBlobDimension_&, int, int,
+                                 ZEMRunningMode_, std::unique_ptr<ZEMEngine>&) {
+  return Refuse("the low-light engine");
+}
+
+ZEMErrorCode_ MakeVideoDenoiseEngine(ZEMContextInterface*, int, int, int, ZEMRunningMode_, bool,
+                                     std::unique_ptr<ZEMEngine>&) {
+  return Refuse("the video-denoise engine");
+}
+
+}  // namespace zem

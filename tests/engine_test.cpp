@@ -1,0 +1,384 @@
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <json/reader.h>
+
+#include "net/layer_table.h"
+#include "tests/net_harness.h"
+#include "tests/test_support.h"
+#include "zem/core/zempublicfunc.h"
+#include "zem/engine/zemmodelengineimpl.h"
+
+namespace zem::test {
+namespace {
+
+// 1x3x8x8 -> 1x4x4x4, whose four channels sum to 1 everywhere.
+Net Classifier() {
+  const Blob weights = Noise(1, 1, 1, 112, 7);
+  return {
+      "Input in 0 1 data\n"
+      "Convolution c1 1 1 data c1 4 3 1 1 1 1 108\n"
+      "ReLU r1 1 1 c1 r1 0\n"
+      "Pooling p1 1 1 r1 p1 0 2 2 0 0\n"
+      "Softmax s1 1 1 p1 s1 0 0 0\n",
+      {"data"},
+      {"s1"},
+      Word(0) + Floats(weights.values)};
+}
+
+// The same, calculated the long way.
+Blob ClassifierResult(const Blob& data) {
+  const std::vector<float> weights = Noise(1, 1, 1, 112, 7).values;
+  const auto conv = [&](int oc, int y, int x) {
+    double sum = weights[108 + oc];
+    for (int ic = 0; ic < 3; ++ic) {
+      for (int ky = 0; ky < 3; ++ky) {
+        for (int kx = 0; kx < 3; ++kx) {
+          const int iy = y + ky - 1;
+          const int ix = x + kx - 1;
+          if (iy < 0 || ix < 0 || iy >= 8 || ix >= 8) continue;
+          sum += double(data.values[(ic * 8 + iy) * 8 + ix]) *
+                 weights[((oc * 3 + ic) * 3 + ky) * 3 + kx];
+        }
+      }
+    }
+    return std::max(sum, 0.0);
+  };
+  Blob result{1, 4, 4, 4, std::vector<float>(64)};
+  for (int y = 0; y < 4; ++y) {
+    for (int x = 0; x < 4; ++x) {
+      double powers[4];
+      double total = 0;
+      for (int oc = 0; oc < 4; ++oc) {
+        powers[oc] =
+            std::exp(std::max({conv(oc, 2 * y, 2 * x), conv(oc, 2 * y, 2 * x + 1),
+                               conv(oc, 2 * y + 1, 2 * x), conv(oc, 2 * y + 1, 2 * x + 1)}));
+        total += powers[oc];
+      }
+      for (int oc = 0; oc < 4; ++oc) result.values[(oc * 4 + y) * 4 + x] = powers[oc] / total;
+    }
+  }
+  return result;
+}
+
+TEST(Engine, NetGivesTheSameBitsHoweverItsMemoryIsShared) {
+  Net net = Classifier();
+  const Blob data = Noise(1, 3, 8, 8);
+  Blob first;
+  for (const char* reuse : {"1", "0"}) {
+    for (const char* pingpong : {"1", "0"}) {
+      for (const bool inplace : {false, true}) {
+        SCOPED_TRACE(std::string("reuse ") + reuse + ", planned " + pingpong + ", in place " +
+                     std::to_string(inplace));
+        const KVConfig reuse_config("enable_mem_reuse", reuse);
+        const KVConfig pingpong_config("enable_mem_pingpong", pingpong);
+        net.inplace = inplace;
+        const Context ctx;
+        Engine engine(ctx, net, {data});
+        for (int call = 0; call < 5; ++call) {
+          std::vector<Blob> outputs;
+          ASSERT_EQ(ZEM_OK, engine.Run({data}, outputs));
+          if (first.values.empty()) {
+            first = outputs[0];
+            ExpectBlob(ClassifierResult(data), first);
+          }
+          EXPECT_EQ(first.values, outputs[0].values);
+        }
+      }
+    }
+  }
+}
+
+TEST(Engine, CountsOperations) {
+  const Net net = Classifier();
+  const Context ctx;
+  const Engine engine(ctx, net, {Noise(1, 3, 8, 8)});
+  double gflops = 0;
+  ASSERT_EQ(ZEM_OK, ZEMModelEngineDoCalcNetGflops(engine.handle(), nullptr, nullptr, &gflops));
+  EXPECT_DOUBLE_EQ(13952 / 1e9, gflops);
+}
+
+TEST(Engine, CountsOperationsOfFiles) {
+  const TempFolder folder;
+  const Net net = Classifier();
+  const std::string param = folder.Write("a.param", "5 5\n" + net.text);
+  const std::string bin = folder.Write("a.bin", net.weights);
+  const char* inputs[] = {"data"};
+  const char* outputs[] = {"s1", nullptr};
+  const ZEMBlobDimension_ dim{1, 3, 8, 8};
+  double gflops = 0;
+  ASSERT_EQ(ZEM_OK,
+            ZEMCalcNetGflops(param.c_str(), bin.c_str(), inputs, &dim, 1, outputs, 1, &gflops));
+  EXPECT_DOUBLE_EQ(13952 / 1e9, gflops);
+  EXPECT_EQ(ZEM_INVALID_ARGUMENT,
+            ZEMCalcNetGflops(param.c_str(), bin.c_str(), inputs, &dim, 1, outputs, 2, &gflops));
+  EXPECT_NE(ZEM_OK, ZEMCalcNetGflops("missing.param", "", inputs, &dim, 1, outputs, 1, &gflops));
+}
+
+TEST(Engine, ModelInMemoryEqualsItsFiles) {
+  const Net net = Classifier();
+  const Blob data = Noise(1, 3, 8, 8);
+  std::vector<Blob> expected;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {data}, expected));
+
+  ZEMModelDesc* desc = nullptr;
+  ASSERT_EQ(ZEM_OK, ZEMGetModelDesc(&desc));
+  const auto add = [&](const char* type, const char* name, const char* input,
+                       std::vector<const char*> params, const std::string& weights) {
+    const int count = static_cast<int>(params.size());
+    ASSERT_EQ(ZEM_OK, ZEMModelDescAddLayerWithBin(desc, type, count, params.data(),
+                                                  static_cast<int>(weights.size()), weights.data(),
+                                                  input ? 1 : 0, &input, 0, nullptr, name));
+  };
+  add("Input", "data", nullptr, {}, "");
+  add("Convolution", "c1", "data", {"4", "3", "1", "1", "1", "1", "108"}, net.weights);
+  add("ReLU", "r1", "c1", {"0"}, "");
+  add("Pooling", "p1", "r1", {"0", "2", "2", "0", "0"}, "");
+  add("Softmax", "s1", "p1", {"0", "0", "0"}, "");
+  std::vector<Blob> outputs;
+  Net described{"", {"data"}, {"s1"}};
+  described.desc = desc;
+  ASSERT_EQ(ZEM_OK, RunNet(described, {data}, outputs));
+  EXPECT_EQ(expected[0].values, outputs[0].values);
+}
+
+TEST(Engine, NextEngineOfTheModelTakesOverItsNet) {
+  const Blob data = Noise(1, 3, 8, 8);
+  const Net plain = Classifier();
+  Net quantised = plain;
+  quantised.mode = ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32;
+  quantised.table = R"({"quant_table":[{"layer_type":"Input"},{"layer_type":"Convolution"},
+      {"layer_type":"ReLU"},{"layer_type":"Pooling"},{"layer_type":"Softmax"}]})";
+  const struct {
+    const char* what;
+    const Net& first;
+    void (*change)(Net&);
+    bool takes_over;
+  } cases[] = {
+      {"same", plain, [](Net&) {}, true},
+      {"another training tool", plain, [](Net& net) { net.training_tool = 1; }, false},
+      {"another in-place mode", plain, [](Net& net) { net.inplace = true; }, false},
+      {"other outputs", plain, [](Net& net) { net.outputs = {"p1"}; }, false},
+      {"not from the pool", plain, [](Net& net) { net.disable_net_cache = true; }, false},
+      {"same table", quantised, [](Net&) {}, true},
+      {"another table", quantised, [](Net& net) { net.table += " "; }, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const Context ctx;
+    Net net = c.first;
+    { ASSERT_EQ(ZEM_OK, Engine(ctx, net, {data}).create_code()); }
+    c.change(net);
+    const LogLines log;
+    Engine second(ctx, net, {data});
+    EXPECT_EQ(c.takes_over, log.Has("|rNet:"));
+    EXPECT_EQ(!c.takes_over, log.Has("|lNet:"));
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_OK, second.Run({data}, outputs));
+  }
+}
+
+TEST(Engine, NextEngineDoesNotSeeWhatWasConfigured) {
+  const Context ctx;
+  const Net net = Classifier();
+  const std::vector<Blob> sizes = {Noise(1, 3, 8, 8)};
+  {
+    const Engine first(ctx, net, sizes);
+    ASSERT_EQ(ZEM_OK, ZEMModelEngineConfig(first.handle(), "r1", "{}"));
+  }
+  const LogLines log;
+  const Engine second(ctx, net, sizes);
+  EXPECT_TRUE(log.Has("|lNet:"));
+}
+
+TEST(Engine, EnginesOfOneContextKeepApart) {
+  const Context ctx;
+  const Blob small = Noise(1, 3, 8, 8);
+  const Blob large = Noise(2, 3, 40, 24, 5);
+  const Net net = Classifier();
+  std::vector<Blob> alone_small, alone_large;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {small}, alone_small));
+  ASSERT_EQ(ZEM_OK, RunNet(net, {large}, alone_large));
+
+  Engine first(ctx, net, {small});
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, first.Run({small}, outputs));
+  Engine second(ctx, net, {large});  // needs more memory than the first left
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(ZEM_OK, second.Run({large}, outputs));
+    EXPECT_EQ(alone_large[0].values, outputs[0].values);
+    ASSERT_EQ(ZEM_OK, first.Run({small}, outputs));
+    EXPECT_EQ(alone_small[0].values, outputs[0].values);
+  }
+}
+
+// Outputs upstream of each other, one asked for twice, and an input that nobody reads.
+TEST(Engine, EveryOutputBufferIsFilled) {
+  const Net net{
+      "Input in 0 1 data\n"
+      "Input unread 0 1 spare\n"
+      "Scale s1 1 1 data s1 1 0\n"
+      "ReLU r1 1 1 s1 r1 0\n",
+      {"data", "spare"},
+      {"r1", "s1", "r1", "spare"},
+      Floats({-2})};
+  const Blob data{1, 1, 1, 3, {1, -2, 3}};
+  const Blob spare{1, 1, 1, 1, {9}};
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {data, spare}, outputs));
+  ASSERT_EQ(4u, outputs.size());
+  EXPECT_EQ((std::vector<float>{0, 4, 0}), outputs[0].values);
+  EXPECT_EQ((std::vector<float>{-2, 4, -6}), outputs[1].values);
+  EXPECT_EQ(outputs[0].values, outputs[2].values);
+  EXPECT_EQ(spare.values, outputs[3].values);
+}
+
+TEST(Engine, WrongArguments) {
+  const Context ctx;
+  const Engine engine(ctx, Classifier(), {Noise(1, 3, 8, 8)});
+  ZEMBlobDimension_ dim{-7, -7, -7, -7};
+  EXPECT_EQ(ZEM_OK, ZEMModelEngineGetBlobDimension(engine.handle(), "data", &dim));
+  EXPECT_EQ(-7, dim.n);
+  EXPECT_EQ(ZEM_OK, ZEMModelEngineGetBlobDimension(engine.handle(), "s1", &dim));
+  EXPECT_EQ(4, dim.w);
+  EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMModelEngineConfig(engine.handle(), "nobody", "{}"));
+  void* missing[] = {nullptr};
+  EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMModelEngineDoProcess(engine.handle(), missing, missing));
+}
+
+// Fails, or throws, on the requests whose first value is negative.
+class MoodyLayer : public ZEMLayer {
+ public:
+  ZEMErrorCode_ LoadParam(std::list<std::string>& tokens, bool inlined) override {
+    const ZEMErrorCode_ code = ZEMLayer::LoadParam(tokens, inlined);
+    if (!tokens.empty()) throw std::runtime_error("a bad day");
+    return code;
+  }
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override {
+    std::shared_ptr<ZEMBuff> in;
+    std::shared_ptr<ZEMBuff> out;
+    const ZEMErrorCode_ code =
+        GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_FP32, inputs, outputs, in, out);
+    if (code != ZEM_OK || shape_only) return code;
+    const float value = *static_cast<float*>(in->data());
+    if (value == -1) return ZEM_NO_KERNEL;
+    if (value < 0) throw std::runtime_error("a bad day");
+    *static_cast<float*>(out->data()) = value;
+    return ZEM_OK;
+  }
+};
+
+const ZEMErrorCode_ g_moody = ZEMLayerRegistry::ShareRegistry()->RegisterLayer(
+    ZEMRUNNINGMODE_C, "TestMoody", MakeLayer<MoodyLayer>);
+
+TEST(Engine, NextRequestWorksAfterAFailedOne) {
+  const Context ctx;
+  const auto blob = [](float value) { return Blob{1, 1, 1, 1, {value}}; };
+  Engine engine(ctx, {"Input in 0 1 data\nTestMoody m 1 1 data out", {"data"}, {"out"}}, {blob(0)});
+  std::vector<Blob> outputs;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(ZEM_NO_KERNEL, engine.Run({blob(-1)}, outputs));
+    EXPECT_EQ(ZEM_FAILED, engine.Run({blob(-2)}, outputs));
+    ASSERT_EQ(ZEM_OK, engine.Run({blob(5)}, outputs));
+    EXPECT_EQ(5, outputs[0].values[0]);
+  }
+}
+
+TEST(Engine, ExceptionAtLoadLeavesNoEngine) {
+  const Context ctx;
+  const LogLines log;
+  const Engine engine(ctx, {"Input in 0 1 data\nTestMoody m 1 1 data out 1", {"data"}, {"out"}},
+                      {{1, 1, 1, 1, {0}}});
+  EXPECT_EQ(ZEM_FAILED, engine.create_code());
+  EXPECT_EQ(nullptr, engine.handle());
+  EXPECT_TRUE(log.Has("exception:a bad day"));
+  EXPECT_TRUE(log.Has("unregist handle, type:1"));
+}
+
+// 16 TiB for one blob: no machine has them, and the engine must live with it.
+TEST(Engine, MemoryThatCannotBeHad) {
+  static int events;
+  events = 0;
+  ZEMSetKeyValueReport([](const char* event, int count, const char**, const char**) {
+    events += std::string(event) == "zem_resize_tensormem_failed" && count == 0;
+  });
+  const Context ctx;
+  const Blob sizes{1, 1, 1 << 21, 1 << 21, {}};
+  const Engine engine(ctx, {"Input in 0 1 data\nReLU r 1 1 data out 0", {"data"}, {"out"}},
+                      {sizes});
+  ZEMSetKeyValueReport(nullptr);
+  EXPECT_EQ(ZEM_OK, engine.create_code());
+  EXPECT_EQ(1, events);
+  float value = 0;
+  void* buffers[] = {&value};
+  EXPECT_NE(ZEM_OK, ZEMModelEngineDoProcess(engine.handle(), buffers, buffers));
+}
+
+// Each thread has a context of its own.
+TEST(EngineThread, ContextsWorkSideBySide) {
+  const Net net = Classifier();
+  const Blob data = Noise(1, 3, 8, 8);
+  std::vector<Blob> expected;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {data}, expected));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 10; ++round) {
+        std::vector<Blob> outputs;
+        ASSERT_EQ(ZEM_OK, RunNet(net, {data}, outputs));
+        EXPECT_EQ(expected[0].values, outputs[0].values);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Engine, PerfDumpIsAFileOfItsFolder) {
+  const TempFolder folder;
+  const Context ctx(3);
+  Engine engine(ctx, Classifier(), {Noise(1, 3, 8, 8)});
+  std::vector<Blob> outputs;
+  SetPerfDumpDir(folder.path());
+  SetPerfCount(3);
+  for (const int level : {1, 2}) {
+    EnablePerfDump(level);
+    EXPECT_EQ(ZEM_OK, engine.Run({Noise(1, 3, 8, 8)}, outputs));
+  }
+  EnablePerfDump(0);
+  SetPerfCount(1);
+  SetPerfDumpDir("");
+
+  int simple = 0;
+  int detailed = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.path())) {
+    if (entry.is_directory()) continue;
+    EXPECT_EQ(folder.path() + "/c", entry.path().parent_path().string());
+    const std::string name = entry.path().filename().string();
+    EXPECT_NE(std::string::npos, name.find("@3@")) << name;
+    std::ifstream file(entry.path());
+    Json::Value root;
+    ASSERT_TRUE(Json::Reader().parse(file, root));
+    EXPECT_EQ(3u, root["origin_record"].size());
+    const Json::Value& average = root["avg_record"];
+    if (name.ends_with("@simple.json")) {
+      ++simple;
+      EXPECT_TRUE(average["cost_by_layer"].isNull());
+    } else if (name.ends_with("@detail.json")) {
+      ++detailed;
+      EXPECT_TRUE(average["cost_by_layer"].isMember("p1"));
+      EXPECT_TRUE(average["cost_by_type"].isMember("SyncToCustomBuff"));
+      EXPECT_TRUE(average["cost_by_datacase"].isMember("Convolution_k3s1g1o4"));
+    }
+  }
+  EXPECT_EQ(1, simple);
+  EXPECT_EQ(1, detailed);
+}
+
+}  // namespace
+}  // namespace zem::test

@@ -1,0 +1,280 @@
+#include "tests/net_harness.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+
+#include <gtest/gtest.h>
+
+#include "net/layer_table.h"
+#include "tests/test_support.h"
+#include "zem/layers/cpu/zempointwise.h"
+
+namespace zem::test {
+namespace {
+
+// A back-end's mode joins this list when it has layers of its own.
+constexpr ZEMRunningMode_ kModes[] = {ZEMRUNNINGMODE_C};
+
+// Stands behind the layer under test, whose output may then lie in its input's memory.
+class CopyLayer : public ZEMPointwiseLayer {
+ public:
+  bool support_inplace() override { return false; }
+
+ protected:
+  LogPlace log_place() const override { return "test"; }
+  void Row(const float* in, float* out, int width, int) const override {
+    std::copy_n(in, width, out);
+  }
+};
+
+const ZEMErrorCode_ g_copy_registered = ZEMLayerRegistry::ShareRegistry()->RegisterLayer(
+    ZEMRUNNINGMODE_C, "TestCopy", MakeLayer<CopyLayer>);
+
+// The path of a file with this content, written once; empty for no content.
+std::string FileOf(const std::string& content, const char* extension) {
+  static const TempFolder folder;
+  static std::mutex mutex;
+  if (content.empty()) return "";
+  const std::string name = std::to_string(std::hash<std::string>()(content)) + extension;
+  const std::string path = folder.path() + "/" + name;
+  const std::lock_guard lock(mutex);
+  return std::filesystem::exists(path) ? path : folder.Write(name, content);
+}
+
+// Some layers have no parameters in text.
+bool IsJsonOnly(const LayerCase& row) { return row.params.empty() && !row.json.empty(); }
+
+bool IsJson(const std::string& text) { return !text.empty() && text.front() == '{'; }
+
+std::vector<const char*> Pointers(const std::vector<std::string>& texts) {
+  std::vector<const char*> pointers;
+  for (const std::string& text : texts) pointers.push_back(text.c_str());
+  return pointers;
+}
+
+std::vector<std::string> Numbered(const char* stem, size_t count) {
+  std::vector<std::string> names;
+  for (size_t i = 0; i < count; ++i) names.push_back(stem + std::to_string(i));
+  return names;
+}
+
+// The description of one layer, as a text line or as an element of a JSON description.
+std::string Describe(bool json, const std::string& type, const std::string& name,
+                     const std::vector<std::string>& inputs,
+                     const std::vector<std::string>& outputs, const std::string& params) {
+  const std::string in_count = std::to_string(inputs.size());
+  const std::string out_count = std::to_string(outputs.size());
+  if (!json) {
+    std::string line = type + " " + name + " " + in_count + " " + out_count;
+    for (const std::string& blob : inputs) line += " " + blob;
+    for (const std::string& blob : outputs) line += " " + blob;
+    return line + " " + params + "\n";
+  }
+  const auto list = [](const std::vector<std::string>& blobs) {
+    std::string text;
+    for (const std::string& blob : blobs) text += (text.empty() ? "\"" : ",\"") + blob + "\"";
+    return "[" + text + "]";
+  };
+  return "{\"layer_type\":\"" + type + "\",\"layer_name\":\"" + name +
+         "\",\"input_blob_cnt\":" + in_count + ",\"output_blob_cnt\":" + out_count +
+         ",\"input_blobs\":" + list(inputs) + ",\"output_blobs\":" + list(outputs) +
+         ",\"layer_param\":" + (params.empty() ? "{}" : params) + "}";
+}
+
+// inputs -> the layer -> copies when it is to work in place -> outputs
+Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool json) {
+  Net net{"", Numbered("in", row.inputs.size()), {}, row.weights, mode, inplace};
+  net.outputs = Numbered("out", std::max<size_t>(row.outputs.size(), 1));
+  std::vector<std::string> layers;
+  for (const std::string& in : net.inputs) {
+    layers.push_back(Describe(json, "Input", "input_" + in, {}, {in}, ""));
+  }
+  const std::vector<std::string> results =
+      inplace ? Numbered("mid", net.outputs.size()) : net.outputs;
+  layers.push_back(
+      Describe(json, row.type, "layer", net.inputs, results, json ? row.json : row.params));
+  for (size_t i = 0; inplace && i < results.size(); ++i) {
+    layers.push_back(
+        Describe(json, "TestCopy", "copy_" + results[i], {results[i]}, {net.outputs[i]}, ""));
+  }
+  for (const std::string& layer : layers)
+    net.text += (json && !net.text.empty() ? "," : "") + layer;
+  if (json) {
+    net.text =
+        "{\"layer_cnt\":" + std::to_string(layers.size()) + ",\"layer_info\":[" + net.text + "]}";
+  }
+  return net;
+}
+
+std::vector<Blob> Larger(const std::vector<Blob>& blobs) {
+  std::vector<Blob> larger;
+  for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 2));
+  return larger;
+}
+
+void ExpectOutputs(Engine& engine, const LayerCase& row, double tolerance) {
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
+  for (size_t i = 0; i < row.outputs.size(); ++i) {
+    SCOPED_TRACE("output " + std::to_string(i));
+    ExpectBlob(row.outputs[i], outputs[i], tolerance);
+  }
+}
+
+void CheckLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool json,
+                double tolerance) {
+  SCOPED_TRACE(row.type + " " + (json ? row.json : row.params) + ", running mode " +
+               std::to_string(mode) + (inplace ? ", in place" : ""));
+  const Net net = NetOfLayer(row, mode, inplace, json);
+  const Context ctx;
+  {
+    // May well fail: a layer can be tied to one size. Its net then serves the next engine.
+    const std::vector<Blob> others = Larger(row.inputs);
+    std::vector<Blob> ignored;
+    Engine(ctx, net, others).Run(others, ignored);
+  }
+  Engine engine(ctx, net, row.inputs);
+  ASSERT_EQ(ZEM_OK, engine.create_code());
+  ExpectOutputs(engine, row, tolerance);
+  EXPECT_EQ(ZEM_OK, ZEMModelEngineClearCalcCache(engine.handle()));
+  ExpectOutputs(engine, row, tolerance);
+}
+
+}  // namespace
+
+Blob Noise(int n, int c, int h, int w, uint32_t seed) {
+  Blob blob{n, c, h, w, std::vector<float>(static_cast<size_t>(n) * c * h * w)};
+  uint32_t state = seed * 2654435761u + 1;
+  for (float& value : blob.values) {
+    state = state * 1664525u + 1013904223u;
+    value = static_cast<float>(state >> 8) / (1 << 23) - 1.0f;
+  }
+  return blob;
+}
+
+void ExpectBlob(const Blob& expected, const Blob& actual, double tolerance) {
+  ASSERT_EQ((std::vector{expected.n, expected.c, expected.h, expected.w}),
+            (std::vector{actual.n, actual.c, actual.h, actual.w}));
+  ASSERT_EQ(expected.values.size(), actual.values.size());
+  for (size_t i = 0; i < expected.values.size(); ++i) {
+    const double want = expected.values[i];
+    const double got = actual.values[i];
+    if (want == got || (std::isnan(want) && std::isnan(got))) continue;
+    if (std::abs(want - got) <= tolerance * (1 + std::abs(want))) continue;
+    ADD_FAILURE() << "value " << i << " is " << got << " and should be " << want;
+    return;
+  }
+}
+
+std::string Floats(const std::vector<float>& values) {
+  return {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(float)};
+}
+
+std::string Word(int32_t value) { return {reinterpret_cast<const char*>(&value), sizeof(value)}; }
+
+void CheckLayers(const std::vector<LayerCase>& rows, double tolerance) {
+  for (const LayerCase& row : rows) {
+    for (const ZEMRunningMode_ mode : kModes) {
+      for (const bool inplace : {false, true}) {
+        if (!IsJsonOnly(row)) CheckLayer(row, mode, inplace, false, tolerance);
+        if (!row.json.empty()) CheckLayer(row, mode, inplace, true, tolerance);
+      }
+      if (!row.weights.empty()) {
+        LayerCase bare = row;
+        bare.weights.clear();
+        EXPECT_NE(ZEM_OK, TryLayer(bare, mode)) << row.type << " without weights";
+      }
+    }
+  }
+}
+
+Net NetOf(const LayerCase& row, ZEMRunningMode_ mode) {
+  return NetOfLayer(row, mode, false, IsJsonOnly(row));
+}
+
+ZEMErrorCode_ TryLayer(const LayerCase& row, ZEMRunningMode_ mode) {
+  std::vector<Blob> ignored;
+  return RunNet(NetOf(row, mode), row.inputs, ignored);
+}
+
+Context::Context(int thread_count) {
+  ZEMInitParam_* param = nullptr;
+  EXPECT_EQ(ZEM_OK, ZEMGetInitParam4CPU(thread_count, &param));
+  EXPECT_EQ(ZEM_OK, ZEMInitialize(param, &handle_));
+}
+
+Context::~Context() { EXPECT_EQ(ZEM_OK, ZEMUninitialize(handle_)); }
+
+EngineParam::EngineParam(const Net& net, const std::vector<Blob>& inputs)
+    : net_(net), input_names_(Pointers(net_.inputs)), output_names_(Pointers(net_.outputs)) {
+  const bool json = IsJson(net.text);
+  const auto lines = std::count(net.text.begin(), net.text.end(), '\n') +
+                     (!net.text.empty() && net.text.back() != '\n');
+  files_[0] = json || net.text.empty()
+                  ? FileOf(net.text, ".json")
+                  : FileOf(std::to_string(lines) + " 0\n" + net.text, ".param");
+  files_[1] = FileOf(net.weights, ".bin");
+  files_[2] = FileOf(net.table, ".table");
+  files_[3] = FileOf(net.hyper, ".hyper");
+  for (const Blob& blob : inputs) dims_.push_back({blob.n, blob.c, blob.h, blob.w});
+
+  param_.training_tool = net.training_tool;
+  param_.param_file = files_[0].c_str();
+  param_.bin_file = files_[1].c_str();
+  param_.table_file = net.table.empty() ? nullptr : files_[2].c_str();
+  param_.hyper_param_file = files_[3].c_str();
+  param_.input_blobs = input_names_.data();
+  param_.input_count = static_cast<int32_t>(input_names_.size());
+  param_.output_blobs = output_names_.data();
+  param_.output_count = static_cast<int32_t>(output_names_.size());
+  param_.inplace_mode = net.inplace;
+  param_.input_dim = dims_.data();
+  param_.running_mode = net.mode;
+  param_.input_data_type = net.input_type;
+  param_.output_data_type = net.output_type;
+  param_.model_desc = net.desc;
+  param_.disable_net_cache = net.disable_net_cache;
+  param_.use_remote_calc = net.remote;
+}
+
+Engine::Engine(const Context& ctx, const Net& net, const std::vector<Blob>& inputs)
+    : output_names_(net.outputs) {
+  EngineParam param(net, inputs);
+  create_code_ = ZEMModelEngineCreate(ctx.handle(), param.get(), &handle_);
+}
+
+Engine::Engine(void* handle, const Net& net) : output_names_(net.outputs), handle_(handle) {}
+
+Engine::~Engine() {
+  if (!handle_) return;
+  EXPECT_EQ(ZEM_OK, ZEMModelEngineDestroy(handle_));
+}
+
+ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {
+  if (create_code_ != ZEM_OK) return create_code_;
+  std::vector<void*> input_buffers;
+  for (const Blob& blob : inputs) input_buffers.push_back(const_cast<float*>(blob.values.data()));
+  outputs.clear();
+  for (const std::string& name : output_names_) {
+    ZEMBlobDimension_ dim{};
+    const ZEMErrorCode_ code = ZEMModelEngineGetBlobDimension(handle_, name.c_str(), &dim);
+    if (code != ZEM_OK) return code;
+    // An empty blob has an address too: the layers are to refuse it, not the engine.
+    const size_t size = std::max<size_t>(static_cast<size_t>(dim.n) * dim.c * dim.h * dim.w, 1);
+    outputs.push_back({dim.n, dim.c, dim.h, dim.w, std::vector<float>(size, NAN)});
+  }
+  std::vector<void*> output_buffers;
+  for (Blob& blob : outputs) output_buffers.push_back(blob.values.data());
+  return ZEMModelEngineDoProcess(handle_, input_buffers.data(), output_buffers.data());
+}
+
+ZEMErrorCode_ RunNet(const Net& net, const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {
+  const Context ctx;
+  return Engine(ctx, net, inputs).Run(inputs, outputs);
+}
+
+}  // namespace zem::test
