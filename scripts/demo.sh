@@ -1,0 +1,22 @@
+#!/usr/bin/env bash
+# Builds the library and an example host, which turns a picture into a pencil drawing.
+#
+#   scripts/demo.sh                     the picture that comes with the example
+#   scripts/demo.sh PICTURE.ppm         one of yours
+set -euo pipefail
+picture=$(realpath "${1:-$(dirname "$0")/../examples/picture.ppm}")
+cd "$(dirname "$0")/.."
+scripts/install.sh
+
+mkdir -p build
+echo "building the library: the first time takes some minutes"
+if ! { cmake -S . -B build -G Ninja && cmake --build build --target pencil pencil_weights; } >build/demo.log 2>&1; then
+  tail -n 40 build/demo.log
+  exit 1
+fi
+mkdir -p build/demo
+cp examples/pencil.param build/demo/
+build/bin/pencil_weights build/demo/pencil.bin
+build/bin/pencil build/demo/pencil "$picture" build/demo/drawing.ppm
+echo "picture: $picture"
+echo "drawing: $PWD/build/demo/drawing.ppm"
