@@ -4,8 +4,8 @@
 
 #include <json/json.h>
 
+#include "core/guarded.h"
 #include "core/remote_calc.h"
-#include "engine/guarded.h"
 
 namespace zem {
 

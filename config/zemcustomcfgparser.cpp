@@ -1,7 +1,7 @@
 #include <memory>
 
 #include "config/zemcustomcfgparser_impl.h"
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/core/zemlog.h"
 
 namespace {

@@ -8,7 +8,7 @@
 
 #include "config/driver_block_lists.h"
 #include "config/support_answer.h"
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "platform/compute_device.h"
 #include "platform/platform.h"
 #include "zem/config/zemdevinfo.h"

@@ -4,7 +4,7 @@
 #include <memory>
 #include <new>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/net/zemmodeldesc.h"
 
 using namespace zem;

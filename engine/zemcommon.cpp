@@ -2,7 +2,7 @@
 #include <cstring>
 #include <new>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext_complex.h"
 #include "zem/engine/zemscheduler.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "platform/platform.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zempublicfunc.h"

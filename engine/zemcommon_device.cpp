@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <map>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zempublicfunc.h"

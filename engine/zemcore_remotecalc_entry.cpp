@@ -4,7 +4,7 @@
 
 #include <json/json.h>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/engine/zemcontext.h"
 #include "zem/engine/zemcore_remotecalc_utils.h"
 

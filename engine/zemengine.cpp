@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "core/guarded.h"
 #include "engine/engine_factories.h"
-#include "engine/guarded.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext.h"
 #include "zem/engine/zemmodelengineimpl.h"

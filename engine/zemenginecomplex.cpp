@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/engine/zemcontext_complex.h"
 
 namespace zem {
@@ -74,6 +74,7 @@ ZEMErrorCode_ ZEMEngineComplex::Uninitialize() {
   direct_engine_.reset();
   if (!complex_ctx_) return ZEM_OK;
   const auto end_engine = [this] {
+    state_ = State::kNone;
     looper_engine_.reset();
     return ZEM_OK;
   };

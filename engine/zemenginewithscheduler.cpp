@@ -49,7 +49,9 @@ ZEMErrorCode_ ZEMEngineWithScheduler::CreateEngines(ZEMModelEngineParam_* param)
 
 ZEMErrorCode_ ZEMEngineWithScheduler::Uninitialize() {
   return ctx_->OnEvery([this](ZEMContextInterface&) {
-    DestroyZEMEngine(engines_[std::this_thread::get_id()].release());
+    const std::thread::id worker = std::this_thread::get_id();
+    DestroyZEMEngine(engines_[worker].release());  // which logs it when there is none
+    engines_.erase(worker);
     return ZEM_OK;
   });
 }

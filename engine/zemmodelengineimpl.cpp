@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "engine/perf_dump_file.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zemperfcounter.h"

@@ -1,4 +1,4 @@
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext_complex.h"
 #include "zem/engine/zemenginewithscheduler.h"

@@ -6,7 +6,7 @@
 
 #include <json/json.h>
 
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zempublicfunc.h"

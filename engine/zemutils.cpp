@@ -1,4 +1,4 @@
-#include "engine/guarded.h"
+#include "core/guarded.h"
 #include "zem/core/zemglobal.h"
 #include "zem/engine/zemcontext.h"
 #include "zem/net/zemlayerreg.h"

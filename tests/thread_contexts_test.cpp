@@ -391,6 +391,21 @@ ZEMModelDesc* Tripler() {
   return desc;
 }
 
+// Hosts of the class interface may end an engine before they destroy it.
+TEST(SchedulerThread, EndedEnginesRefuse) {
+  const Net net = NetOfOne("TestWitness");
+  const Context scheduler(SchedulerContext(2));
+  Engine served(scheduler, net, {kRequest});
+  const Context complex(ComplexContext(kInitCpu, kInitCpu));
+  Engine two_sided(ComplexEngine(complex, net, true, true, true), net);
+  for (Engine* engine : {&served, &two_sided}) {
+    EXPECT_EQ(ZEM_OK, CodeOf(*engine));
+    static_cast<ZEMEngineInterface*>(engine->handle())->Uninitialize();
+    EXPECT_EQ(ZEM_FAILED, CodeOf(*engine));
+    EXPECT_EQ(ZEM_FAILED, ZEMModelEngineClearCalcCache(engine->handle()));
+  }
+}
+
 TEST(SchedulerThread, EnginesShareAModelInMemory) {
   const Net net{"", {"data"}, {"out"}};
   const Context scheduler(SchedulerContext(3));

@@ -1,8 +1,47 @@
 #include "zem/layers/cpu/zemcomposite.h"
 
-#include "layers/cpu/inner_layers.h"
+#include <cstring>
+
+#include <json/value.h>
 
 namespace zem {
+namespace {
+
+// Calls `work` for each layer up to the first failure.
+template <typename Work>
+ZEMErrorCode_ WithEach(const InnerLayers& inner, Work work) {
+  for (const InnerLayer& part : inner) {
+    const ZEMErrorCode_ code = work(part);
+    if (code != ZEM_OK) return code;
+  }
+  return ZEM_OK;
+}
+
+template <typename Load>
+ZEMErrorCode_ LoadParams(const InnerLayers& inner, const std::string& owner_name,
+                         const LogPlace& place, Load load) {
+  return WithEach(inner, [&](const InnerLayer& part) {
+    if (part.type) part.layer->set_layer_type(part.type);
+    const ZEMErrorCode_ code = load(part);
+    if (code != ZEM_OK) ZEM_LOG_AT(kLogError, place, "%s", part.load_failed);
+    part.layer->set_name(owner_name + part.suffix);
+    return code;
+  });
+}
+
+// An object with the parameters whose keys begin with the prefix, without it.
+Json::Value SelectParams(const Json::Value& layer, const char* prefix) {
+  const Json::Value& params = layer["layer_param"];
+  Json::Value selected;
+  for (const std::string& key : params.getMemberNames()) {
+    if (key.starts_with(prefix)) {
+      selected["layer_param"][key.substr(std::strlen(prefix))] = params[key];
+    }
+  }
+  return selected;
+}
+
+}  // namespace
 
 void ZEMCompositeLayer::Add(InnerLayer inner) {
   if (inner.layer) inner_.push_back(std::move(inner));
@@ -17,29 +56,62 @@ ZEMErrorCode_ ZEMCompositeLayer::CheckMade() const {
 ZEMErrorCode_ ZEMCompositeLayer::LoadParamJson(Json::Value& param, bool inlined) {
   inner_.clear();
   const ZEMErrorCode_ code = ZEMLayer::LoadParamJson(param, inlined);
-  return code == ZEM_OK ? LoadInnerParams(inner_, name_, param, log_place()) : code;
+  if (code != ZEM_OK) return code;
+  return LoadParams(inner_, name_, log_place(), [&](const InnerLayer& part) {
+    if (!*part.key_prefix) return part.layer->LoadParamJson(param, true);
+    Json::Value own = SelectParams(param, part.key_prefix);
+    return part.layer->LoadParamJson(own, true);
+  });
 }
 
 ZEMErrorCode_ ZEMCompositeLayer::LoadParam(std::list<std::string>& tokens, bool inlined) {
   inner_.clear();
   const ZEMErrorCode_ code = ZEMLayer::LoadParam(tokens, inlined);
-  return code == ZEM_OK ? LoadInnerParams(inner_, name_, tokens, log_place()) : code;
+  if (code != ZEM_OK) return code;
+  return LoadParams(inner_, name_, log_place(),
+                    [&](const InnerLayer& part) { return part.layer->LoadParam(tokens, true); });
 }
 
 ZEMErrorCode_ ZEMCompositeLayer::LoadBin(std::istream& weights) {
-  return LoadInnerBins(inner_, net(), weights, log_place());
+  return WithEach(inner_, [&](const InnerLayer& part) {
+    part.layer->set_net(net());
+    const ZEMErrorCode_ code = part.layer->LoadBin(weights);
+    if (code != ZEM_OK) ZEM_LOG_AT(kLogError, log_place(), "load %s bin failed", part.suffix + 1);
+    return code;
+  });
 }
 
 ZEMErrorCode_ ZEMCompositeLayer::SyncParamToDev() {
-  return SyncInnerParams(inner_, net(), log_place());
+  return WithEach(inner_, [&](const InnerLayer& part) {
+    part.layer->set_net(net());
+    const ZEMErrorCode_ code = part.layer->SyncParamToDev();
+    if (code != ZEM_OK) {
+      ZEM_LOG_AT(kLogError, log_place(), "%s sync param to dev failed", part.suffix);
+    }
+    return code;
+  });
 }
 
-ZEMErrorCode_ ZEMCompositeLayer::ClearCalcCache() { return ClearInnerCalcCaches(inner_); }
+ZEMErrorCode_ ZEMCompositeLayer::ClearCalcCache() {
+  return WithEach(inner_, [](const InnerLayer& part) { return part.layer->ClearCalcCache(); });
+}
 
 ZEMErrorCode_ ZEMCompositeLayer::Clear() {
   results_.clear();
   taken_.clear();
-  return ClearInner(inner_);
+  return WithEach(inner_, [](const InnerLayer& part) { return part.layer->Clear(); });
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::CalcInnerGflops(const std::shared_ptr<ZEMRTResource>& rt,
+                                                 Tensors& inputs, Tensors& outputs,
+                                                 LayerStats& stats) const {
+  stats = {};
+  return WithEach(inner_, [&](const InnerLayer& part) {
+    LayerStats own;
+    const ZEMErrorCode_ code = part.layer->CalcLayerGflops(rt, inputs, outputs, own);
+    stats += own;
+    return code;
+  });
 }
 
 bool ZEMCompositeLayer::ChangesPrevious(size_t index) const {

@@ -1,6 +1,5 @@
 #include "zem/layers/cpu/zemconvactivation.h"
 
-#include "layers/cpu/inner_layers.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -30,7 +29,7 @@ ZEMErrorCode_ ZEMConvActivation::ReadParams(ParamReader& reader) {
 
 ZEMErrorCode_ ZEMConvActivation::CalcLayerGflops(std::shared_ptr<ZEMRTResource> rt, Tensors& inputs,
                                                  Tensors& outputs, LayerStats& stats) {
-  return CalcInnerGflops(inner_, rt, inputs, outputs, stats);
+  return CalcInnerGflops(rt, inputs, outputs, stats);
 }
 
 }  // namespace zem

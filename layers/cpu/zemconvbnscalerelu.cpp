@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "layers/cpu/inner_layers.h"
-
 namespace zem {
 namespace {
 
@@ -48,7 +46,7 @@ ZEMErrorCode_ ZEMConvBnScaleReLU::ReadParams(ParamReader&) {
 ZEMErrorCode_ ZEMConvBnScaleReLU::CalcLayerGflops(std::shared_ptr<ZEMRTResource> rt,
                                                   Tensors& inputs, Tensors& outputs,
                                                   LayerStats& stats) {
-  return CalcInnerGflops(inner_, rt, inputs, outputs, stats);
+  return CalcInnerGflops(rt, inputs, outputs, stats);
 }
 
 }  // namespace zem

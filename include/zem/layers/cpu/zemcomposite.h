@@ -57,6 +57,9 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   void Add(InnerLayer inner);
   // 18 and a log line when the layer was never loaded.
   ZEMErrorCode_ CheckMade() const;
+  // The sum of the inner layers' work, each on the composite's own inputs and outputs.
+  ZEMErrorCode_ CalcInnerGflops(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                                Tensors& outputs, LayerStats& stats) const;
 
   InnerLayers inner_;
 
