@@ -25,10 +25,10 @@ run() {
   report=$(mktemp)
   "$folder/bin/zem_tests" --gtest_brief=1 --gtest_filter="$filter" --gtest_output="json:$report" >"$folder.out" 2>&1
   local code=$? tests failures
-  tests=$(sed -n '0,/"tests":/s/.*"tests": \([0-9]*\).*/\1/p' "$report")
+  tests=$(grep -c '"result": "COMPLETED"' "$report")  # disabled and skipped ones don't count
   failures=$(sed -n '0,/"failures":/s/.*"failures": \([0-9]*\).*/\1/p' "$report")
   rm -f "$report"
-  if [ -z "$tests" ] || { [ $code -ne 0 ] && [ "${failures:-0}" -eq 0 ]; }; then
+  if [ "${tests:-0}" -eq 0 ] || { [ $code -ne 0 ] && [ "${failures:-0}" -eq 0 ]; }; then
     tail -n 60 "$folder.out"
     echo "$folder: the tests ended with code $code"
     failed=$((failed + 1))
