@@ -1,6 +1,9 @@
 #define ZEM_LOG_FILE "zemutils"
 
+#include <algorithm>
+
 #include "config/support_answer.h"
+#include "core/running_modes.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemremotecalc.h"
@@ -21,49 +24,40 @@ bool HasAvx512() {
   return ZEMDevInfo::IsSupportAVX512FInner() && ZEMDevInfo::IsSupportAVX512CDInner();
 }
 
-struct Requirement {
-  ZEMRunningMode_ mode;
-  Probe probe;
+bool Always(ZEMUnsupportedCode_*) { return true; }
+bool Never(ZEMUnsupportedCode_*) { return false; }
+
+using Dev = ZEMDevInfo;
+
+constexpr struct Question {
+  Needs needs;
+  Probe query;  // a configuration file may overrule the machine
+  Probe probe;  // the machine itself
+} kQuestions[] = {
+    {Needs::kTheImpossible, Never, Always},
+    {Needs::kNothing, Always, Always},
+    {Needs::kAvx2, Dev::IsSupportAVX2, Ask<Dev::IsSupportAVX2Inner>},
+    {Needs::kFma, Dev::IsSupportFMA, Ask<Dev::IsSupportFMAInner>},
+    {Needs::kAvx512, Dev::IsSupportAVX512, Ask<HasAvx512>},
+    {Needs::kAvx512F, Dev::IsSupportAVX512F, Ask<Dev::IsSupportAVX512FInner>},
+    {Needs::kNeon, Dev::IsSupportNEON, Ask<Dev::IsSupportNeonInner>},
+    {Needs::kNeonFp16, Dev::IsSupportNEONFP16, Ask<Dev::IsSupportNeonFP16Inner>},
+    {Needs::kNeonFp16Nc8x, Dev::IsSupportNEONFP16NC8x, Ask<Dev::IsSupportNeonFP16NC8xInner>},
+    {Needs::kCuda, Dev::IsSupportCuda, Ask<Dev::IsSupportCudaInner>},
+    {Needs::kOpenCL, Dev::IsSupportOpenCL, Ask<Dev::IsSupportOpenCLInner>},
+    {Needs::kMetal, Dev::IsSupportMetal, Dev::IsSupportMetalInner},
+    {Needs::kOpenGL, Dev::IsSupportOpenGL, Ask<Dev::IsSupportOpenGLInner>},
+    {Needs::kD3D, Dev::IsSupportD3D, Dev::IsSupportD3DInnerWithDetectProc},
+    {Needs::kD3D12, Dev::IsSupportD3D12, Always},
+    {Needs::kOpenVino, Dev::IsSupportOpenVINO, Ask<Dev::IsSupportOpenVINOInner>},
+    {Needs::kAppleNpu, Dev::IsSupportAppleNPU, Dev::IsSupportAppleNPU},
+    {Needs::kMtkNpu, Dev::IsSupportMTKNPU, Dev::IsSupportMTKNPU},
+    {Needs::kQualcommNpu, Dev::IsSupportQualCommNPU, Dev::IsSupportQualCommNPU},
 };
 
-// What a mode needs of the machine. Modes that aren't listed need nothing.
-constexpr Requirement kRequirements[] = {
-    {ZEMRUNNINGMODE_AVX, Ask<ZEMDevInfo::IsSupportAVX2Inner>},
-    {ZEMRUNNINGMODE_AVX2_INT8, Ask<ZEMDevInfo::IsSupportAVX2Inner>},
-    {ZEMRUNNINGMODE_AVX_NC4HW4, Ask<ZEMDevInfo::IsSupportAVX2Inner>},
-    {ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, Ask<ZEMDevInfo::IsSupportFMAInner>},
-    {ZEMRUNNINGMODE_AVX512, Ask<HasAvx512>},
-    {ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32, Ask<ZEMDevInfo::IsSupportAVX512FInner>},
-    {ZEMRUNNINGMODE_D3D_FP32, ZEMDevInfo::IsSupportD3DInnerWithDetectProc},
-    {ZEMRUNNINGMODE_D3D_FP16, ZEMDevInfo::IsSupportD3DInnerWithDetectProc},
-    {ZEMRUNNINGMODE_D3D_TEX3D_FP32, ZEMDevInfo::IsSupportD3DInnerWithDetectProc},
-    {ZEMRUNNINGMODE_D3D_TEX3D_FP16, ZEMDevInfo::IsSupportD3DInnerWithDetectProc},
-    {ZEMRUNNINGMODE_CUDA_FP32, Ask<ZEMDevInfo::IsSupportCudaInner>},
-    {ZEMRUNNINGMODE_CUDA_FP16, Ask<ZEMDevInfo::IsSupportCudaInner>},
-    {ZEMRUNNINGMODE_TRT, Ask<ZEMDevInfo::IsSupportCudaInner>},
-    {ZEMRUNNINGMODE_OPENVINO_CPU, Ask<ZEMDevInfo::IsSupportOpenVINOInner>},
-    {ZEMRUNNINGMODE_OPENVINO_GPU, Ask<ZEMDevInfo::IsSupportOpenVINOInner>},
-    {ZEMRUNNINGMODE_OPENVINO_NPU, Ask<ZEMDevInfo::IsSupportOpenVINOInner>},
-    {ZEMRUNNINGMODE_NEON, Ask<ZEMDevInfo::IsSupportNeonInner>},
-    {ZEMRUNNINGMODE_NEON_INT8, Ask<ZEMDevInfo::IsSupportNeonInner>},
-    {ZEMRUNNINGMODE_NEON_FP16, Ask<ZEMDevInfo::IsSupportNeonFP16Inner>},
-    {ZEMRUNNINGMODE_NEON_FP16_NC8X, Ask<ZEMDevInfo::IsSupportNeonFP16NC8xInner>},
-    {ZEMRUNNINGMODE_METAL_FP32, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_METAL_FP16, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_METAL_NC4HWC4_FP32, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_METAL_NC4HWC4_FP16, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP32, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP16, ZEMDevInfo::IsSupportMetalInner},
-    {ZEMRUNNINGMODE_OPENCL_FP32, Ask<ZEMDevInfo::IsSupportOpenCLInner>},
-    {ZEMRUNNINGMODE_OPENCL_FP16, Ask<ZEMDevInfo::IsSupportOpenCLInner>},
-    {ZEMRUNNINGMODE_OPENCL_NHXCW4_FP32, Ask<ZEMDevInfo::IsSupportOpenCLInner>},
-    {ZEMRUNNINGMODE_OPENCL_NHXCW4_FP16, Ask<ZEMDevInfo::IsSupportOpenCLInner>},
-    {ZEMRUNNINGMODE_OPENGL_FP32, Ask<ZEMDevInfo::IsSupportOpenGLInner>},
-    {ZEMRUNNINGMODE_OPENGL_FP16, Ask<ZEMDevInfo::IsSupportOpenGLInner>},
-    {ZEMRUNNINGMODE_APPLE_COREML_NPU, ZEMDevInfo::IsSupportAppleNPU},
-    {ZEMRUNNINGMODE_MTK_NEUROPILOT_NPU, ZEMDevInfo::IsSupportMTKNPU},
-    {ZEMRUNNINGMODE_QUALCOMM_QNN, ZEMDevInfo::IsSupportQualCommNPU},
-};
+const Question& QuestionOf(const ModeRow& row) {
+  return *std::ranges::find(kQuestions, row.needs, &Question::needs);
+}
 
 ZEMRunningMode_ WithAvx2(ZEMRunningMode_ fast, ZEMRunningMode_ plain) {
   return ZEMDevInfo::IsSupportAVX2(nullptr) ? fast : plain;
@@ -102,14 +96,16 @@ ZEMRunningMode_ GetX86NCxDefaultRunningMode(ZEMContextInterface*) {
 ZEMErrorCode_ IsSupportRunningModeInner(ZEMRunningMode_ mode, ZEMUnsupportedCode_* code) {
   if (mode >= kUnknownRunningMode) return ZEM_INVALID_ARGUMENT;
   ZEMUnsupportedCode_ reason = ZEM_SUPPORTED;
-  for (const Requirement& requirement : kRequirements) {
-    if (requirement.mode != mode) continue;
-    const bool supported = requirement.probe(&reason);
-    if (!supported && reason == ZEM_SUPPORTED) reason = ZEM_UNSUPPORTED_MISSING;
-    break;
-  }
+  const ModeRow& row = GetModeRow(mode);
+  const bool supported = (row.classes & kModeUnprobed) || QuestionOf(row).probe(&reason);
+  if (!supported && reason == ZEM_SUPPORTED) reason = ZEM_UNSUPPORTED_MISSING;
   AnswerCode(reason, code);
   return ZEM_OK;
+}
+
+bool IsModeSupported(int mode, ZEMUnsupportedCode_* reason) {
+  const ModeRow& row = GetModeRow(mode);
+  return QuestionOf(row).query(row.classes & kModeNoReason ? nullptr : reason);
 }
 
 std::string ZEMGetDumpPath() { return g_dump_path; }

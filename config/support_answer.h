@@ -8,6 +8,9 @@
 // How the support queries of ZEMDevInfo answer.
 namespace zem {
 
+// Asks the query that belongs to a running mode; it may write a reason.
+bool IsModeSupported(int mode, ZEMUnsupportedCode_* reason);
+
 inline bool AnswerCode(ZEMUnsupportedCode_ reason, ZEMUnsupportedCode_* code) {
   if (code) *code = reason;
   return reason == ZEM_SUPPORTED;

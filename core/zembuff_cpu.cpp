@@ -62,6 +62,7 @@ ZEMErrorCode_ ZEMBuffCpu::Initialize(std::weak_ptr<ZEMRTResource> resource, int 
     return ZEM_ALLOC_FAILED;
   }
   data_ = reinterpret_cast<void*>((block + info.alignment - 1) / info.alignment * info.alignment);
+  guard_bytes_ = block + byte_size_ - reinterpret_cast<uintptr_t>(data_) - data_bytes_;
   return ZEM_OK;
 }
 
@@ -91,6 +92,7 @@ ZEMErrorCode_ ZEMBuffCpu::SetCustomBuff(void* data) {
   }
   memory_.reset();
   data_ = data;
+  guard_bytes_ = 0;
   return ZEM_OK;
 }
 
@@ -98,6 +100,7 @@ void ZEMBuffCpu::PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data) {
   use_tensor_mem_cache_ = host->use_tensor_mem_cache_;
   memory_ = host->memory_;
   data_ = data;
+  guard_bytes_ = 0;
 }
 
 bool ZEMBuffCpu::IsSupportCustomType(ZEMDataType_ custom_type) {

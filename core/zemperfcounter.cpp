@@ -1,12 +1,12 @@
 #include "zem/core/zemperfcounter.h"
 
+#include <algorithm>
+
 #include "zem/core/zemlog.h"
 #include "zem/core/zemmultithreadacc.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/core/zemutils.h"
-#include "zem/engine/zemmodelengineimpl.h"
-#include "zem/layers/cpu/zemconvactivation.h"
-#include "zem/layers/cpu/zemconvbnscalerelu.h"
+#include "zem/engine/zem_model_engine_base.h"
 #include "zem/net/zemnet.h"
 
 namespace zem {
@@ -18,24 +18,6 @@ constexpr char kOutputCopy[] = "SyncToCustomBuff";
 // Copies into the host's buffers appear as layers of a type of their own.
 std::string OutputCopyName(const std::string& producer) {
   return std::string(kOutputCopy) + "_" + producer;
-}
-
-// The layer itself, or the one inside that takes most of its time. Null for other layers.
-std::shared_ptr<ZEMConvolution> ConvolutionOf(const std::shared_ptr<ZEMLayer>& layer) {
-  if (const auto* composite = dynamic_cast<const ZEMConvActivation*>(layer.get())) {
-    return composite->conv();
-  }
-  if (const auto* composite = dynamic_cast<const ZEMConvBnScaleReLU*>(layer.get())) {
-    return composite->conv();
-  }
-  return std::dynamic_pointer_cast<ZEMConvolution>(layer);
-}
-
-// Convolutions of one description take the same time on the same data.
-std::string Describe(const ZEMConvolution& conv) {
-  return conv.layer_type() + "_k" + std::to_string(conv.kernel_w()) + "s" +
-         std::to_string(conv.stride_w()) + "g" + std::to_string(conv.group()) + "o" +
-         std::to_string(conv.output_channel());
 }
 
 }  // namespace
@@ -71,8 +53,8 @@ ZEMErrorCode_ ZEMPerfCounterOnlyNet::RecordNetEnd(int run) {
 }
 
 ZEMErrorCode_ ZEMPerfCounterCpu::InitWithEngine(ZEMModelEngine* engine) {
-  const auto* impl = dynamic_cast<const ZEMModelEngineImpl*>(engine);
-  const std::shared_ptr<ZEMNet> net = impl ? impl->net() : nullptr;
+  const std::shared_ptr<ZEMRTResource> resource = resource_.lock();
+  const ZEMNet* net = resource ? resource->cur_calculate_net() : nullptr;
   if (!net) {
     ZEM_LOG(kLogError, kTag, "fetch layers info from net failed, the net is nil");
     return ZEM_FAILED;
@@ -80,8 +62,8 @@ ZEMErrorCode_ ZEMPerfCounterCpu::InitWithEngine(ZEMModelEngine* engine) {
   for (const std::shared_ptr<ZEMLayer>& layer : net->layers()) {
     std::map<std::string, std::string>& info = layer_info_[layer->name()];
     info[kPerfCounterLayerType] = layer->layer_type();
-    const std::shared_ptr<ZEMConvolution> conv = ConvolutionOf(layer);
-    if (conv) info[kPerfCounterLayerDesc] = Describe(*conv);
+    std::string description = layer->Describe();
+    if (!description.empty()) info[kPerfCounterLayerDesc] = std::move(description);
   }
   const ZEMModelEngineParamInner& param = engine->inner_engine_param();
   for (const std::string& blob : param.input_blobs) FindProducer(*net, blob);
@@ -92,14 +74,14 @@ ZEMErrorCode_ ZEMPerfCounterCpu::InitWithEngine(ZEMModelEngine* engine) {
   return ZEMPerfCounterOnlyNet::InitWithEngine(engine);
 }
 
-bool ZEMPerfCounterCpu::FindProducer(ZEMNet& net, const std::string& blob) {
-  std::shared_ptr<ZEMLayer> producer;
-  if (net.GetProducor(blob, producer) != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get productor failed for %s", blob.c_str());
-    return false;
+bool ZEMPerfCounterCpu::FindProducer(const ZEMNet& net, const std::string& blob) {
+  for (const std::shared_ptr<ZEMLayer>& layer : net.layers()) {
+    if (std::ranges::count(layer->output_blobs(), blob) == 0) continue;
+    blob_producers_[blob] = layer->name();
+    return true;
   }
-  blob_producers_[blob] = producer->name();
-  return true;
+  ZEM_LOG(kLogError, kTag, "get productor failed for %s", blob.c_str());
+  return false;
 }
 
 ZEMErrorCode_ ZEMPerfCounterCpu::RecordTag(const std::string& tag, int run) {

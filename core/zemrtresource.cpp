@@ -8,7 +8,6 @@
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemtensor.h"
 #include "zem/engine/zemcontext.h"
-#include "zem/engine/zemmodelengineimpl.h"
 
 namespace zem {
 namespace {
@@ -53,19 +52,17 @@ ZEMErrorCode_ ZEMRTResource::ConfigRunningEnv() {
 ZEMErrorCode_ ZEMRTResource::FlushRunningEnv() { return ZEM_OK; }
 
 ZEMErrorCode_ ZEMRTResource::RecycleResource(ZEMModelEngine* engine) {
-  const ZEMErrorCode_ code = RecycleTensors(engine);
+  const ZEMErrorCode_ code = engine && cur_calculate_net_ ? RecycleTensors() : ZEM_OK;
   tensor_mem_cache_.Reset();
   use_tensor_mem_cache_ = false;  // what is made between requests must last
   return code;
 }
 
-ZEMErrorCode_ ZEMRTResource::RecycleTensors(ZEMModelEngine* engine) {
-  const auto* impl = dynamic_cast<ZEMModelEngineImpl*>(engine);
-  if (!impl) return ZEM_OK;
+ZEMErrorCode_ ZEMRTResource::RecycleTensors() {
   std::shared_ptr<TensorMap> tensors;
   {
     const std::lock_guard<std::mutex> lock(mutex_);
-    const auto it = tensor_maps_.find(impl->net().get());
+    const auto it = tensor_maps_.find(cur_calculate_net_);
     if (it != tensor_maps_.end()) tensors = it->second;
   }
   if (!tensors) {

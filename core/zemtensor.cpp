@@ -114,7 +114,18 @@ ZEMErrorCode_ ZEMTensor::GetDataBuff2Write(ZEMDataType_ type, std::shared_ptr<ZE
 
 ZEMErrorCode_ ZEMTensor::MarkValid(ZEMDataType_ type) {
   valid_types_ = {type};
+  if (kGuardBuffs && Find(type)) Find(type)->SetGuard();
   return ZEM_OK;
+}
+
+bool ZEMTensor::TakeGuards() {
+  bool intact = true;
+  for (int type = 0; type < kDataTypeCount; ++type) {
+    // A buffer that has lost the data may lie under the one that has it.
+    const bool kept = !buffs_[type] || buffs_[type]->TakeGuard();
+    intact = intact && (kept || !IsDataTypeValid(static_cast<ZEMDataType_>(type)));
+  }
+  return intact;
 }
 
 ZEMErrorCode_ ZEMTensor::Invalide() {

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "core/running_modes.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemutils.h"
@@ -49,19 +50,7 @@ ZEMRunningMode_ ResolveRunningMode(ZEMRunningMode_ mode, ZEMContextInterface* ct
   return selector >= 0 && selector < 6 ? kDefaults[selector](ctx) : mode;
 }
 
-bool AllowsInplace(ZEMRunningMode_ mode) {
-  switch (mode) {
-    case ZEMRUNNINGMODE_OPENCL_FP32:
-    case ZEMRUNNINGMODE_OPENCL_FP16:
-    case ZEMRUNNINGMODE_CUDA_FP32:
-    case ZEMRUNNINGMODE_CUDA_FP16:
-    case ZEMRUNNINGMODE_OPENCL_NHXCW4_FP32:
-    case ZEMRUNNINGMODE_OPENCL_NHXCW4_FP16:
-      return false;
-    default:
-      return true;
-  }
-}
+bool AllowsInplace(ZEMRunningMode_ mode) { return !(GetModeRow(mode).classes & kModeNeverInplace); }
 
 }  // namespace
 

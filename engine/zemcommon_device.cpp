@@ -1,10 +1,9 @@
 #define ZEM_LOG_FILE "zemcommon"
 
-#include <algorithm>
 #include <cstdio>
-#include <initializer_list>
 #include <map>
 
+#include "config/support_answer.h"
 #include "core/guarded.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
@@ -15,46 +14,6 @@ using namespace zem;
 namespace {
 
 constexpr char kTag[] = "zemcommon";
-
-using SupportQuery = bool (*)(ZEMUnsupportedCode_*);
-
-struct ModesOfQuery {
-  SupportQuery query;
-  std::initializer_list<int> modes;
-};
-
-bool Always(ZEMUnsupportedCode_*) { return true; }
-bool IsSupportNeonWithoutReason(ZEMUnsupportedCode_*) { return ZEMDevInfo::IsSupportNEON(nullptr); }
-
-// Modes that aren't listed are not supported.
-constexpr ModesOfQuery kQueries[] = {
-    {Always, {-5, -4, -3, -2, -1, 0, 14, 22, 27}},
-    {ZEMDevInfo::IsSupportAVX2, {2, 15, 23, 26, 28, 44}},
-    {ZEMDevInfo::IsSupportFMA, {45}},
-    {ZEMDevInfo::IsSupportAVX512, {25}},
-    {ZEMDevInfo::IsSupportAVX512F, {46}},
-    {ZEMDevInfo::IsSupportNEON, {1, 21, 33}},
-    {IsSupportNeonWithoutReason, {16, 24}},
-    {ZEMDevInfo::IsSupportNEONFP16, {30}},
-    {ZEMDevInfo::IsSupportNEONFP16NC8x, {41}},
-    {ZEMDevInfo::IsSupportCuda, {8, 9, 10}},
-    {ZEMDevInfo::IsSupportOpenCL, {5, 6, 35, 36}},
-    {ZEMDevInfo::IsSupportMetal, {3, 4, 19, 20, 37, 38}},
-    {ZEMDevInfo::IsSupportOpenGL, {17, 18}},
-    {ZEMDevInfo::IsSupportD3D, {12, 13, 39, 40}},
-    {ZEMDevInfo::IsSupportD3D12, {kProbeD3D12}},
-    {ZEMDevInfo::IsSupportOpenVINO, {50, 51, 52}},
-    {ZEMDevInfo::IsSupportAppleNPU, {47}},
-    {ZEMDevInfo::IsSupportMTKNPU, {48}},
-    {ZEMDevInfo::IsSupportQualCommNPU, {49}},
-};
-
-bool AskSupport(int mode, ZEMUnsupportedCode_* reason) {
-  for (const ModesOfQuery& row : kQueries) {
-    if (std::count(row.modes.begin(), row.modes.end(), mode) > 0) return row.query(reason);
-  }
-  return false;
-}
 
 // The texts that the string queries give away; the next call overwrites them.
 using TextBuffer = char[1024];
@@ -160,7 +119,7 @@ ZEMErrorCode_ ZEMIsSupportModelRunningModeDetails(int running_mode, int* support
   *supported = 0;
   *reason = ZEM_SUPPORTED;
   return Guarded(kTag, [&] {
-    *supported = AskSupport(running_mode, reason) ? 1 : 0;
+    *supported = IsModeSupported(running_mode, reason) ? 1 : 0;
     if (!*supported && *reason == ZEM_SUPPORTED) *reason = ZEM_UNSUPPORTED_MISSING;
     return ZEM_OK;
   });

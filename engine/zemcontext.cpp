@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "build_settings.h"
+#include "core/running_modes.h"
 #include "engine/engine_factories.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemrtresource.h"
@@ -49,30 +50,8 @@ bool ZEMContext::is_init() { return rt_resource_mgr_ != nullptr; }
 
 bool ZEMContext::is_inited_for_running_mode(ZEMRunningMode_ mode) {
   if (!is_init() || !init_param_) return false;
-  switch (mode) {
-    case ZEMRUNNINGMODE_CUDA_FP32:
-    case ZEMRUNNINGMODE_CUDA_FP16:
-      return init_param_->type == kInitCuda;
-    case ZEMRUNNINGMODE_OPENCL_FP32:
-    case ZEMRUNNINGMODE_OPENCL_FP16:
-    case ZEMRUNNINGMODE_OPENCL_NHXCW4_FP32:
-    case ZEMRUNNINGMODE_OPENCL_NHXCW4_FP16:
-      return init_param_->type == kInitOpenCL;
-    case ZEMRUNNINGMODE_METAL_FP32:
-    case ZEMRUNNINGMODE_METAL_FP16:
-    case ZEMRUNNINGMODE_METAL_NC4HWC4_FP32:
-    case ZEMRUNNINGMODE_METAL_NC4HWC4_FP16:
-    case ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP32:
-    case ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP16:
-      return init_param_->type == kInitMetal;
-    case ZEMRUNNINGMODE_D3D_FP32:
-    case ZEMRUNNINGMODE_D3D_FP16:
-    case ZEMRUNNINGMODE_D3D_TEX3D_FP32:
-    case ZEMRUNNINGMODE_D3D_TEX3D_FP16:
-      return init_param_->type == kInitD3D;
-    default:
-      return true;
-  }
+  const InitType needed = GetModeRow(mode).context;
+  return needed == kInitCpu || needed == init_param_->type;
 }
 
 ZEMErrorCode_ ZEMContext::Initialize(ZEMInitParam_* param) {

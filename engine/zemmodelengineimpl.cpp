@@ -1,7 +1,6 @@
 #include "zem/engine/zemmodelengineimpl.h"
 
 #include <algorithm>
-#include <set>
 
 #include "core/guarded.h"
 #include "engine/perf_dump_file.h"
@@ -191,8 +190,8 @@ ZEMErrorCode_ ZEMModelEngineImpl::DoProcessImpl(void** inputs, void** outputs, b
                                !IsGpuRunningMode(inner_engine_param_.running_mode));
   const std::unique_ptr<ZEMPerfCounter> perf =
       rt->CreateZEMPerfCounter(shape_only ? 1 : GetPerfCount(), rt);
-  perf->InitWithEngine(this);
   rt->set_cur_calculate_net(net_.get());
+  perf->InitWithEngine(this);
   rt->BeginRequest(requirement_.net_tensor_cpu_mem_size);
 
   // Whatever happens in there, the resource must be ready for the next request.
@@ -287,18 +286,25 @@ ZEMErrorCode_ ZEMModelEngineImpl::GetCalcResourceRequirement(
 
   if (IsEnableMemPingpong()) {
     ZEMCalcResourceRequirement plan;
+    uint64_t alone = 0;
     code = net_->GetMemPingpongPlanByTensorTopo(rt, inner_engine_param_.input_blobs,
-                                                inner_engine_param_.output_blobs, *tensors, plan);
+                                                inner_engine_param_.output_blobs, *tensors, plan,
+                                                &alone);
     if (code != ZEM_OK) {
       ZEM_LOG(kLogError, kTag, "calc the mem pingpong plan failed, ret:%d", code);
       return code;
     }
     ZEM_LOG(kLogInfo, kTag, "tensor with pingpong need size:%llu",
             static_cast<unsigned long long>(plan.cpu_mem_size));
-    const uint64_t alone = SizeOfPlannedTensors(*tensors);
     ZEM_LOG(kLogInfo, kTag, "if no pinpong, net tensors need size:%llu",
             static_cast<unsigned long long>(alone));
-    need.cpu_mem_size = std::max(need.cpu_mem_size, alone) - alone + plan.cpu_mem_size;
+    if (!IsEnableMemReuse()) {
+      need.cpu_mem_size = alone;  // the layers weren't asked
+    } else if (need.cpu_mem_size < alone) {
+      ZEM_LOG(kLogError, kTag, "the layers count less memory than their outputs take");
+      need.cpu_mem_size = alone;
+    }
+    need.cpu_mem_size = need.cpu_mem_size - alone + plan.cpu_mem_size;
     need.net_tensor_cpu_mem_size = plan.cpu_mem_size;
     need.net_tensor_gpu_mem_size = plan.gpu_mem_size;
     ZEM_LOG(kLogInfo, kTag,
@@ -341,27 +347,6 @@ ZEMErrorCode_ ZEMModelEngineImpl::CalcUnplanned(const std::shared_ptr<ZEMRTResou
     bytes += need.cpu_mem_size;
   }
   return ZEM_OK;
-}
-
-uint64_t ZEMModelEngineImpl::SizeOfPlannedTensors(const Tensors& tensors) {
-  uint64_t bytes = 0;
-  const auto add = [&](int index, ZEMDataType_ type) {
-    ZEMCalcResourceRequirement need;
-    tensors[index]->CalcRequirement(type, need);
-    bytes += need.cpu_mem_size;
-  };
-  std::set<int> input_indices;
-  for (const InputBlob& input : inputs_) {
-    input_indices.insert(input.index);
-    if (net_->GetConsumerCount(input.index) > 0) add(input.index, input.types.front());
-  }
-  for (int index = 0; index < static_cast<int>(tensors.size()); ++index) {
-    if (!tensors[index] || input_indices.count(index) > 0) continue;
-    std::shared_ptr<ZEMLayer> producer;
-    net_->GetProdocor(index, producer);
-    if (producer && !net_->RunsInplace(*producer)) add(index, producer->CalcRequirementDataType());
-  }
-  return bytes;
 }
 
 ZEMErrorCode_ ZEMModelEngineImpl::DoCalcNetGflops(void**, void**, double* gflops) {

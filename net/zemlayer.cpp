@@ -290,6 +290,17 @@ ZEMErrorCode_ ZEMLayer::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResource
   return ZEM_OK;
 }
 
+ZEMErrorCode_ ZEMLayer::AddRequirement(const std::shared_ptr<ZEMRTResource>& rt,
+                                       const Tensors& inputs, Tensors& outputs, bool inplace,
+                                       ZEMCalcResourceRequirement& total) {
+  ZEMCalcResourceRequirement own;
+  const ZEMErrorCode_ code = GetCalcResourceRequirement(rt, inputs, outputs, inplace, own);
+  total.cpu_mem_size += own.cpu_mem_size;
+  total.gpu_mem_size += own.gpu_mem_size;
+  total.calculated = true;
+  return code;
+}
+
 ZEMErrorCode_ ZEMLayer::RequireTensor(ZEMTensor& tensor, const ZEMBlobDimension_& dim,
                                       ZEMDataType_ type, ZEMCalcResourceRequirement& requirement) {
   tensor.SetDimension(dim.n, dim.w, dim.h, dim.c);
@@ -320,6 +331,8 @@ bool ZEMLayer::is_support_wts_int8_act_fp32_quantize() { return false; }
 bool ZEMLayer::is_support_u8_static_quantize() { return false; }
 
 bool ZEMLayer::is_support_int8_qat_static_quantize() { return false; }
+
+std::string ZEMLayer::Describe() const { return {}; }
 
 bool ZEMLayer::IsConsumer(const std::string& blob) const { return Holds(input_blobs_, blob); }
 

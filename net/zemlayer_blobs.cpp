@@ -2,6 +2,7 @@
 
 #define ZEM_LOG_FILE "zem_net_parse"
 
+#include "net/open_buffs.h"
 #include "zem/net/zemlayer.h"
 
 namespace zem {
@@ -44,39 +45,26 @@ ZEMErrorCode_ ZEMLayer::GenerateOutputBlobDataForSameShape(std::shared_ptr<ZEMRT
                                                            Tensors& inputs, Tensors& outputs,
                                                            std::shared_ptr<ZEMBuff>& in_buff,
                                                            std::shared_ptr<ZEMBuff>& out_buff) {
-  ZEMErrorCode_ code = GenerateBlobData(type, rt, shape_only, inputs, outputs);
+  const ZEMErrorCode_ code = GenerateBlobData(type, rt, shape_only, inputs, outputs);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "generate data failed, layer name: %s", name_.c_str());
     return code;
   }
   if (shape_only) return ZEM_OK;
-  code = inputs[0]->GetDataBuff2Read(type, in_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data buff to read failed, layer name: %s", name_.c_str());
-    return code;
-  }
-  code = outputs[0]->GetDataBuff2Write(type, out_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data buff to write failed, layer name: %s", name_.c_str());
-  }
-  return code;
+  return OpenBuffs(type, *inputs[0], *outputs[0], in_buff, out_buff, kTag);
 }
 
 ZEMErrorCode_ ZEMLayer::GenerateOutputBlobDataForSameShapeInplaceMode(
     std::shared_ptr<ZEMRTResource>& rt, bool shape_only, ZEMDataType_ type, Tensors& tensors,
     std::shared_ptr<ZEMBuff>& buff) {
-  ZEMErrorCode_ code = tensors[0]->GenerateData(rt, type, !shape_only, false);
+  const ZEMErrorCode_ code = tensors[0]->GenerateData(rt, type, !shape_only, false);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "generate bot data failed, layer_name:%s,to type:%d, ret:%d",
             name_.c_str(), type, code);
     return code;
   }
   if (shape_only) return ZEM_OK;
-  code = tensors[0]->GetDataBuff2Write(type, buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data buff to write failed, layer name: %s", name_.c_str());
-  }
-  return code;
+  return OpenToWrite(type, *tensors[0], buff, kTag);
 }
 
 }  // namespace zem

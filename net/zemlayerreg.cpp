@@ -1,8 +1,8 @@
 #include "zem/net/zemlayerreg.h"
 
 #include <algorithm>
-#include <initializer_list>
 
+#include "core/running_modes.h"
 #include "net/layer_table.h"
 #include "zem/config/zemdevinfo.h"
 
@@ -10,66 +10,6 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "ZEMReg";
-
-// In a chain: the AVX classes, on machines with AVX2.
-constexpr auto kAvxIfSupported = static_cast<ZEMRunningMode_>(-1);
-
-// Where running modes look for a type that they have no class of their own for. The first of
-// `then` that has one is taken, and at last the plain class.
-struct Fallback {
-  std::initializer_list<ZEMRunningMode_> modes;
-  std::initializer_list<ZEMRunningMode_> then;
-};
-
-constexpr Fallback kFallbacks[] = {
-    {{ZEMRUNNINGMODE_METAL_FP32,
-      ZEMRUNNINGMODE_METAL_FP16,
-      ZEMRUNNINGMODE_OPENCL_FP32,
-      ZEMRUNNINGMODE_OPENCL_FP16,
-      ZEMRUNNINGMODE_CUDA_FP32,
-      ZEMRUNNINGMODE_CUDA_FP16,
-      ZEMRUNNINGMODE_D3D_FP32,
-      ZEMRUNNINGMODE_D3D_FP16,
-      ZEMRUNNINGMODE_OPENGL_FP32,
-      ZEMRUNNINGMODE_OPENGL_FP16,
-      ZEMRUNNINGMODE_METAL_NC4HWC4_FP32,
-      ZEMRUNNINGMODE_METAL_NC4HWC4_FP16,
-      ZEMRUNNINGMODE_NEON_NC4HW4,
-      ZEMRUNNINGMODE_AVX_NC4HW4,
-      ZEMRUNNINGMODE_NEON_FP16,
-      ZEMRUNNINGMODE_OPENCL_NHXCW4_FP32,
-      ZEMRUNNINGMODE_OPENCL_NHXCW4_FP16,
-      ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP32,
-      ZEMRUNNINGMODE_METAL_TEX_ARRAY_FP16,
-      ZEMRUNNINGMODE_D3D_TEX3D_FP32,
-      ZEMRUNNINGMODE_D3D_TEX3D_FP16,
-      ZEMRUNNINGMODE_NEON_FP16_NC8X,
-      ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
-      ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32},
-     {kAvxIfSupported}},
-    {{ZEMRUNNINGMODE_NEON, ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_C_INT8,
-      ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32, ZEMRUNNINGMODE_QAT_C_UINT8,
-      ZEMRUNNINGMODE_AVX2_NC8HWC8_WTS_INT8_ACT_FP32, ZEMRUNNINGMODE_QAT_NEON_INT8,
-      ZEMRUNNINGMODE_QAT_NEON_INT7},
-     {}},
-    {{ZEMRUNNINGMODE_AVX512}, {ZEMRUNNINGMODE_AVX}},
-    {{ZEMRUNNINGMODE_AVX2_INT8}, {ZEMRUNNINGMODE_C_INT8, ZEMRUNNINGMODE_AVX}},
-    {{ZEMRUNNINGMODE_NEON_INT8}, {ZEMRUNNINGMODE_C_INT8, ZEMRUNNINGMODE_NEON}},
-    {{ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32},
-     {ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32, ZEMRUNNINGMODE_AVX}},
-    {{ZEMRUNNINGMODE_NEON_WTS_INT8_ACT_FP32},
-     {ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32, ZEMRUNNINGMODE_NEON}},
-    {{ZEMRUNNINGMODE_QAT_AVX2_UINT8}, {ZEMRUNNINGMODE_QAT_C_UINT8, ZEMRUNNINGMODE_AVX}},
-    {{ZEMRUNNINGMODE_NEON_NC4HWC4_WTS_INT8_ACT_FP32}, {ZEMRUNNINGMODE_NEON_NC4HW4}},
-};
-
-const Fallback* FindFallback(ZEMRunningMode_ mode) {
-  for (const Fallback& fallback : kFallbacks) {
-    const auto& modes = fallback.modes;
-    if (std::find(modes.begin(), modes.end(), mode) != modes.end()) return &fallback;
-  }
-  return nullptr;
-}
 
 }  // namespace
 
@@ -93,21 +33,18 @@ LayerCreatorMap ZEMLayerRegistry::GetLayerCreatorMap(ZEMRunningMode_ mode) const
     if (found != creators_.end()) map.insert(found->second.begin(), found->second.end());
   };
   complete_from(mode);
-  const Fallback* fallback = FindFallback(mode);
-  if (!fallback) return map;
-  for (ZEMRunningMode_ next : fallback->then) {
+  for (const int next : GetModeRow(mode).layers_from) {
     if (next != kAvxIfSupported) {
-      complete_from(next);
+      complete_from(static_cast<ZEMRunningMode_>(next));
     } else if (ZEMDevInfo::IsSupportAVX2(nullptr)) {
       complete_from(ZEMRUNNINGMODE_AVX);
     }
   }
-  complete_from(ZEMRUNNINGMODE_C);
   return map;
 }
 
 LayerCreator ZEMLayerRegistry::GetFp32LayerCreator(ZEMRunningMode_ mode, std::string type) {
-  const bool avx = (mode == ZEMRUNNINGMODE_AVX2_INT8 || mode == ZEMRUNNINGMODE_QAT_AVX2_UINT8) &&
+  const bool avx = std::ranges::count(GetModeRow(mode).layers_from, ZEMRUNNINGMODE_AVX) > 0 &&
                    ZEMDevInfo::IsSupportAVX2(nullptr);
   return FindCreator(avx ? ZEMRUNNINGMODE_AVX : ZEMRUNNINGMODE_C, type);
 }

@@ -24,11 +24,11 @@ class MemoryPlan {
   void Place(int index, ZEMDataType_ type, ZEMTensor& tensor, int now, int needed_until) {
     const auto free = std::find_if(blocks_.begin(), blocks_.end(),
                                    [now](const Block& block) { return block.needed_until < now; });
-    PlaceIn(free - blocks_.begin(), index, type, tensor, needed_until);
+    unshared_bytes_ += PlaceIn(free - blocks_.begin(), index, type, tensor, needed_until);
   }
 
   void PlaceAlone(int index, ZEMDataType_ type, ZEMTensor& tensor) {
-    PlaceIn(blocks_.size(), index, type, tensor, kForever);
+    unshared_bytes_ += PlaceIn(blocks_.size(), index, type, tensor, kForever);
   }
 
   // Where the tensor `host` lies. False when it has no place.
@@ -38,6 +38,9 @@ class MemoryPlan {
     PlaceIn(found->second.begin()->second, index, type, tensor, needed_until);
     return true;
   }
+
+  // What the tensors would take in a block each, those that lie over another one aside.
+  uint64_t unshared_bytes() const { return unshared_bytes_; }
 
   std::vector<std::shared_ptr<ZEMTensorMemBlock>> Blocks(const ZEMNet::Tensors& tensors) const {
     std::vector<std::shared_ptr<ZEMTensorMemBlock>> made;
@@ -79,10 +82,11 @@ class MemoryPlan {
     int needed_until = 0;
   };
 
-  void PlaceIn(size_t block_index, int index, ZEMDataType_ type, ZEMTensor& tensor,
-               int needed_until) {
-    // A blob that is produced a second time stays where it is.
-    block_index = places_[index].try_emplace(type, block_index).first->second;
+  // Gives the tensor's bytes, or 0 for a blob that is produced a second time: it stays where it is.
+  uint64_t PlaceIn(size_t block_index, int index, ZEMDataType_ type, ZEMTensor& tensor,
+                   int needed_until) {
+    const auto [place, is_new] = places_[index].try_emplace(type, block_index);
+    block_index = place->second;
     if (block_index == blocks_.size()) blocks_.emplace_back();
     ZEMCalcResourceRequirement need;
     tensor.CalcRequirement(type, need);
@@ -90,8 +94,10 @@ class MemoryPlan {
     block.cpu_size = std::max(block.cpu_size, need.cpu_mem_size);
     block.gpu_size = std::max(block.gpu_size, need.gpu_mem_size);
     block.needed_until = std::max(block.needed_until, needed_until);
+    return is_new ? need.cpu_mem_size : 0;
   }
 
+  uint64_t unshared_bytes_ = 0;
   std::vector<Block> blocks_;
   std::map<int, std::map<ZEMDataType_, size_t>> places_;  // of each tensor, in each of its types
 };
@@ -101,7 +107,8 @@ class MemoryPlan {
 ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResource> rt,
                                                      const Names& input_names,
                                                      const Names& output_names, Tensors& tensors,
-                                                     ZEMCalcResourceRequirement& requirement) {
+                                                     ZEMCalcResourceRequirement& requirement,
+                                                     uint64_t* unshared_bytes) {
   std::vector<CalcGraph*> graphs(output_names.size());
   for (size_t i = 0; i < graphs.size(); ++i) {
     const ZEMErrorCode_ code = GetGraph(input_names, output_names[i], graphs[i]);
@@ -155,6 +162,7 @@ ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResour
     requirement.gpu_mem_size += block->gpu_size;
   }
   requirement.calculated = true;
+  if (unshared_bytes) *unshared_bytes = plan.unshared_bytes();
   plan.Report(tensor_name_to_idx_);
 
   std::shared_ptr<ZEMTensorMemBlockMgr4Net> current;

@@ -12,6 +12,15 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMNet";
 
+ZEMErrorCode_ CheckGuards(const ZEMLayer& layer, const ZEMNet::Tensors& outputs) {
+  for (const std::shared_ptr<ZEMTensor>& output : outputs) {
+    if (output->TakeGuards()) continue;
+    ZEM_LOG(kLogError, kTag, "layer:%s wrote past the end of its output", layer.name().c_str());
+    return ZEM_FAILED;
+  }
+  return ZEM_OK;
+}
+
 }  // namespace
 
 ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -33,8 +42,9 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
                           inplace ? "ForwardInplace" : "Forward", code);
                   return code;
                 }
-                if (!shape_only) perf->RecordLayerEnd(layer.name(), run);
-                return ZEM_OK;
+                if (shape_only) return ZEM_OK;
+                perf->RecordLayerEnd(layer.name(), run);
+                return kGuardBuffs ? CheckGuards(layer, outputs) : ZEM_OK;
               });
 }
 
@@ -76,25 +86,25 @@ ZEMErrorCode_ ZEMNet::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResource> 
   CalcGraph* graph = nullptr;
   ZEMErrorCode_ code = GetGraph(input_names, output_name, graph);
   if (code != ZEM_OK) return code;
-  code = Walk(
-      *graph, true, tensors, [&](ZEMLayer& layer, bool inplace, Tensors& inputs, Tensors& outputs) {
-        // Each output adds the whole layer: hosts size their caches by these figures.
-        for (size_t i = 0; i < outputs.size(); ++i) {
-          ZEMCalcResourceRequirement need;
-          ZEMErrorCode_ code = layer.GetCalcResourceRequirement(rt, inputs, outputs, inplace, need);
-          if (code != ZEM_OK) {
-            ZEM_LOG(kLogError, kTag, "layer:%s GetOutputblobDimension failed, ret:%d",
-                    layer.name().c_str(), code);
-            return code;
-          }
-          code = AddConvertedCopies(layer, layer.output_blobs()[i], *outputs[i], need);
-          if (code != ZEM_OK) return code;
-          requirement.cpu_mem_size += need.cpu_mem_size;
-          ZEM_LOG(kLogDebug, kTag, "~~~:layer:%s need:%llu", layer.name().c_str(),
-                  static_cast<unsigned long long>(need.cpu_mem_size));
-        }
-        return ZEM_OK;
-      });
+  code = Walk(*graph, true, tensors,
+              [&](ZEMLayer& layer, bool inplace, Tensors& inputs, Tensors& outputs) {
+                // Each output adds the whole layer: hosts size their caches by these figures.
+                for (size_t i = 0; i < outputs.size(); ++i) {
+                  ZEMCalcResourceRequirement need;
+                  ZEMErrorCode_ code = layer.AddRequirement(rt, inputs, outputs, inplace, need);
+                  if (code != ZEM_OK) {
+                    ZEM_LOG(kLogError, kTag, "layer:%s GetOutputblobDimension failed, ret:%d",
+                            layer.name().c_str(), code);
+                    return code;
+                  }
+                  code = AddConvertedCopies(layer, layer.output_blobs()[i], *outputs[i], need);
+                  if (code != ZEM_OK) return code;
+                  requirement.cpu_mem_size += need.cpu_mem_size;
+                  ZEM_LOG(kLogDebug, kTag, "~~~:layer:%s need:%llu", layer.name().c_str(),
+                          static_cast<unsigned long long>(need.cpu_mem_size));
+                }
+                return ZEM_OK;
+              });
   if (code == ZEM_OK) requirement.calculated = true;
   return code;
 }

@@ -120,6 +120,19 @@ TEST(Engine, CountsOperationsOfFiles) {
   EXPECT_NE(ZEM_OK, ZEMCalcNetGflops("missing.param", "", inputs, &dim, 1, outputs, 1, &gflops));
 }
 
+TEST(Engine, CountsOperationsWithoutWeights) {
+  const TempFolder folder;
+  const std::string param = folder.Write(
+      "a.param",
+      "2 0\nInput i 0 1 in\nConvTorchBnScaleRelu c 1 1 in out 2 1 1 0 0 1 6 2 0 2 1 0\n");
+  const char* inputs[] = {"in"};
+  const char* outputs[] = {"out"};
+  const ZEMBlobDimension_ dim{1, 3, 8, 8};
+  double gflops = 0;
+  ASSERT_EQ(ZEM_OK, ZEMCalcNetGflops(param.c_str(), "", inputs, &dim, 1, outputs, 1, &gflops));
+  EXPECT_GE(gflops, 2 * 6 * 64 / 1e9);
+}
+
 TEST(Engine, ModelInMemoryEqualsItsFiles) {
   const Net net = Classifier();
   const Blob data = Noise(1, 3, 8, 8);

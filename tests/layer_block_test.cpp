@@ -41,7 +41,8 @@ Blob RunSteps(const std::vector<Step>& steps, const std::string& weights, const 
 constexpr char kBranches[] = R"({"output_channel": 4, "kernel": 3, "stride": 1, "pad": 1,
     "has_bias": 1, "group": 4, "weight_data_size": 36, "num_slope": 4, "M_output_channel": 4,
     "M_kernel": 5, "M_stride": 1, "M_pad": 2, "M_has_bias": 0, "M_group": 4,
-    "M_weight_data_size": 100, "M_num_slope": 1})";
+    "M_weight_data_size": 100, "M_num_slope": 1,
+    "axis": 2, "M_dilate": 2})";  // these two are nobody's
 constexpr char kSecondBranch[] = R"({"output_channel": 4, "kernel": 5, "stride": 1, "pad": 2,
     "has_bias": 0, "group": 4, "weight_data_size": 100, "num_slope": 1})";
 

@@ -82,6 +82,17 @@ TEST(Pooling, HandlesBordersAndWholePlanes) {
 
 // One training tool has an output for a last window that is only partly filled: its missing rows
 // and columns repeat the last ones.
+TEST(Pooling, AveragesLargePlanes) {
+  for (const TestedMode& tested : TestedModes()) {
+    if (!tested.IsSupported()) continue;
+    const Blob flat{1, 1, 1080, 1920, std::vector<float>(1080 * 1920, 0.3f)};
+    std::vector<Blob> mean;
+    ASSERT_EQ(ZEM_OK,
+              RunNet(NetOf({"Pooling", "1 1 1 0 1", {flat}, {}}, tested.mode), {flat}, mean));
+    EXPECT_NEAR(0.3, mean[0].values[0], std::max(1e-4, tested.tolerance)) << tested.mode;
+  }
+}
+
 TEST(Pooling, RoundsAsTheTrainingToolDoes) {
   const struct {
     const char* params;

@@ -1,8 +1,14 @@
 #include "zem/net/zemlayerreg.h"
 
+#include <set>
+
+#include <gtest/gtest.h>
+
 #include "net/layer_table.h"
+#include "tests/net_harness.h"
 #include "tests/test_support.h"
 #include "zem/config/zemdevinfo.h"
+#include "zem/core/zempublicfunc.h"
 
 namespace zem {
 namespace {
@@ -100,6 +106,7 @@ TEST(LayerRegistry, FindsFp32Classes) {
   EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_AVX2_INT8, "avx")), avx);
   EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_QAT_AVX2_UINT8, "avx")), avx);
   EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_AVX2_INT8, "plain")), "0plain");
+  EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32, "avx")), avx);
   EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_C_INT8, "avx")), "0avx");
   EXPECT_EQ(Made(registry.GetFp32LayerCreator(ZEMRUNNINGMODE_C_INT8, "unknown")), "none");
   EXPECT_EQ(Made(registry.GetNCxHWCxFp32LayerCreator(ZEMRUNNINGMODE_AVX2_NC8HWC8_WTS_INT8_ACT_FP32,
@@ -117,6 +124,60 @@ TEST(LayerRegistry, IsFilledOnce) {
   ASSERT_TRUE(map.count("Input"));
   EXPECT_EQ(map.at("Input")()->least_outputs(), 1);
 }
+
+// Calls check(type, layer) for every class that some running mode hands out.
+template <typename Check>
+void ForEachRegisteredClass(Check check) {
+  InitLayerMap();
+  for (int mode = 0; mode < kUnknownRunningMode; ++mode) {
+    for (const auto& [type, create] : ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(
+             static_cast<ZEMRunningMode_>(mode))) {
+      SCOPED_TRACE(type + " in running mode " + std::to_string(mode));
+      check(type, *create());
+    }
+  }
+}
+
+// A misspelt type in a back-end's table would leave its class unused, and all tests green.
+TEST(LayerRegistry, BackEndsNameTypesOfThePlainMode) {
+  const std::set<std::string> without_plain_class = {};
+  InitLayerMap();
+  const LayerCreatorMap plain =
+      ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_C);
+  ForEachRegisteredClass([&](const std::string& type, ZEMLayer& layer) {
+    ASSERT_NE(plain.contains(type), without_plain_class.contains(type));
+    if (!plain.contains(type)) return;
+    EXPECT_EQ(plain.at(type)()->least_inputs(), layer.least_inputs());
+    EXPECT_EQ(plain.at(type)()->least_outputs(), layer.least_outputs());
+  });
+}
+
+// The loader believes the flags, the memory plan the types.
+TEST(LayerRegistry, ClassesAgreeWithThemselvesOnTheirDataTypes) {
+  ForEachRegisteredClass([](const std::string&, ZEMLayer& layer) {
+    const auto uses = [&](ZEMDataType_ type) {
+      return layer.perfer_input_data_type() == type || layer.CalcRequirementDataType() == type;
+    };
+    EXPECT_EQ(uses(ZEM_NHWC4_UINT8), layer.is_support_u8_static_quantize());
+    EXPECT_EQ(uses(ZEM_NHWC4_UINT8), layer.is_uint8_layer());
+    EXPECT_EQ(uses(ZEM_INT8), layer.is_int8_layer() && !layer.is_uint8_layer());
+    EXPECT_EQ(layer.is_qat_int8_layer(), layer.is_support_int8_qat_static_quantize());
+    EXPECT_TRUE(!layer.is_support_dynamic_quantize() || layer.is_int8_layer());
+    EXPECT_TRUE(!layer.is_support_wts_int8_act_fp32_quantize() || uses(ZEM_FP32));
+  });
+}
+
+// The layers' tables leave out what this machine lacks; here that shows.
+class TestedModeTest : public testing::TestWithParam<test::TestedMode> {};
+
+TEST_P(TestedModeTest, RunsOnThisMachine) {
+  if (!GetParam().IsSupported()) GTEST_SKIP() << "the processor lacks the instructions";
+  EXPECT_EQ(ZEM_OK, test::TryLayer({"ReLU", "0", {test::Noise(1, 3, 2, 2)}, {}}, GetParam().mode));
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, TestedModeTest,
+                         testing::ValuesIn(test::TestedModes().begin(), test::TestedModes().end()),
+                         [](const auto& info) { return std::to_string(info.param.mode); });
 
 }  // namespace
 }  // namespace zem

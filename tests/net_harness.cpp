@@ -16,8 +16,12 @@
 namespace zem::test {
 namespace {
 
-// A back-end's mode joins this list when it has layers of its own.
-constexpr ZEMRunningMode_ kModes[] = {ZEMRUNNINGMODE_C};
+Context CpuContext(int thread_count) { return Context(thread_count); }
+
+// A back-end's mode joins this table when it has layers of its own.
+constexpr TestedMode kModes[] = {
+    {ZEMRUNNINGMODE_C, CpuContext, 0},
+};
 
 // Stands behind the layer under test, whose output may then lie in its input's memory.
 class CopyLayer : public ZEMPointwiseLayer {
@@ -112,36 +116,73 @@ Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool js
 
 std::vector<Blob> Larger(const std::vector<Blob>& blobs) {
   std::vector<Blob> larger;
-  for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 2));
+  for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 29));
   return larger;
 }
 
-void ExpectOutputs(Engine& engine, const LayerCase& row, double tolerance) {
+const Otherwise* FindOtherwise(const LayerCase& row, int mode) {
+  for (const Otherwise& other : row.otherwise) {
+    if (std::ranges::count(other.modes, mode) > 0) return &other;
+  }
+  return nullptr;
+}
+
+void ExpectOutputs(Engine& engine, const std::vector<Blob>& inputs, ZEMErrorCode_ code,
+                   const std::vector<Blob>& expected, double tolerance) {
   std::vector<Blob> outputs;
-  ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
-  for (size_t i = 0; i < row.outputs.size(); ++i) {
+  ASSERT_EQ(code, engine.Run(inputs, outputs));
+  for (size_t i = 0; code == ZEM_OK && i < expected.size(); ++i) {
     SCOPED_TRACE("output " + std::to_string(i));
-    ExpectBlob(row.outputs[i], outputs[i], tolerance);
+    ExpectBlob(expected[i], outputs[i], tolerance);
   }
 }
 
-void CheckLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool json,
-                double tolerance) {
+// What mode 0 makes of a row at another size. That may well be a failure: a layer can be tied to
+// one size.
+struct SecondSize {
+  SecondSize(const LayerCase& row, bool json)
+      : inputs(Larger(row.inputs)),
+        code(RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, outputs)) {}
+
+  std::vector<Blob> inputs;
+  std::vector<Blob> outputs;
+  ZEMErrorCode_ code;
+};
+
+void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& ctx,
+                ZEMRunningMode_ mode, bool inplace, bool json, double tolerance) {
   SCOPED_TRACE(row.type + " " + (json ? row.json : row.params) + ", running mode " +
                std::to_string(mode) + (inplace ? ", in place" : ""));
   const Net net = NetOfLayer(row, mode, inplace, json);
-  const Context ctx;
+  const Otherwise* other = FindOtherwise(row, mode);
   {
-    // May well fail: a layer can be tied to one size. Its net then serves the next engine.
-    const std::vector<Blob> others = Larger(row.inputs);
-    std::vector<Blob> ignored;
-    Engine(ctx, net, others).Run(others, ignored);
+    SCOPED_TRACE("at the second size");
+    Engine engine(ctx, net, second.inputs);  // its net then serves the next engine
+    if (other || FindOtherwise(row, ZEMRUNNINGMODE_C)) {
+      std::vector<Blob> ignored;
+      engine.Run(second.inputs, ignored);
+    } else {
+      ExpectOutputs(engine, second.inputs, second.code, second.outputs, tolerance);
+    }
   }
+  const ZEMErrorCode_ code = other ? other->code : ZEM_OK;
+  const std::vector<Blob>& outputs = other ? other->outputs : row.outputs;
   Engine engine(ctx, net, row.inputs);
-  ASSERT_EQ(ZEM_OK, engine.create_code());
-  ExpectOutputs(engine, row, tolerance);
+  ExpectOutputs(engine, row.inputs, code, outputs, tolerance);
+  if (engine.create_code() != ZEM_OK) return;
   EXPECT_EQ(ZEM_OK, ZEMModelEngineClearCalcCache(engine.handle()));
-  ExpectOutputs(engine, row, tolerance);
+  ExpectOutputs(engine, row.inputs, code, outputs, tolerance);
+}
+
+void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
+  const SecondSize second(row, json);
+  for (const TestedMode& tested : kModes) {
+    if (!tested.IsSupported()) continue;
+    for (const bool inplace : {false, true}) {
+      CheckLayer(row, second, tested.context(1), tested.mode, inplace, json,
+                 std::max(tolerance, tested.tolerance));
+    }
+  }
 }
 
 }  // namespace
@@ -164,7 +205,7 @@ void ExpectBlob(const Blob& expected, const Blob& actual, double tolerance) {
     const double want = expected.values[i];
     const double got = actual.values[i];
     if (want == got || (std::isnan(want) && std::isnan(got))) continue;
-    if (std::abs(want - got) <= tolerance * (1 + std::abs(want))) continue;
+    if (std::isfinite(want) && std::abs(want - got) <= tolerance * (1 + std::abs(want))) continue;
     ADD_FAILURE() << "value " << i << " is " << got << " and should be " << want;
     return;
   }
@@ -178,18 +219,25 @@ std::string Word(int32_t value) { return {reinterpret_cast<const char*>(&value),
 
 void CheckLayers(const std::vector<LayerCase>& rows, double tolerance) {
   for (const LayerCase& row : rows) {
-    for (const ZEMRunningMode_ mode : kModes) {
-      for (const bool inplace : {false, true}) {
-        if (!IsJsonOnly(row)) CheckLayer(row, mode, inplace, false, tolerance);
-        if (!row.json.empty()) CheckLayer(row, mode, inplace, true, tolerance);
-      }
-      if (!row.weights.empty()) {
-        LayerCase bare = row;
-        bare.weights.clear();
-        EXPECT_NE(ZEM_OK, TryLayer(bare, mode)) << row.type << " without weights";
-      }
+    if (!IsJsonOnly(row)) CheckLayerInEveryMode(row, false, tolerance);
+    if (!row.json.empty()) CheckLayerInEveryMode(row, true, tolerance);
+    if (row.weights.empty()) continue;
+    LayerCase bare = row;
+    bare.weights.clear();
+    for (const TestedMode& tested : kModes) {
+      EXPECT_NE(ZEM_OK, TryLayer(bare, tested.mode))
+          << row.type << " without weights, " << tested.mode;
     }
   }
+}
+
+std::span<const TestedMode> TestedModes() { return kModes; }
+
+bool TestedMode::IsSupported() const {
+  const Context ctx = context(1);
+  int supported = 0;
+  ZEMIsSupportModelRunningMode(mode, &supported);
+  return supported;
 }
 
 Net NetOf(const LayerCase& row, ZEMRunningMode_ mode) {
@@ -205,6 +253,11 @@ Context::Context(int thread_count) {
   ZEMInitParam_* param = nullptr;
   EXPECT_EQ(ZEM_OK, ZEMGetInitParam4CPU(thread_count, &param));
   EXPECT_EQ(ZEM_OK, ZEMInitialize(param, &handle_));
+}
+
+Context Context::For(ZEMRunningMode_ mode, int thread_count) {
+  const auto* tested = std::ranges::find(kModes, mode, &TestedMode::mode);
+  return (tested == std::end(kModes) ? CpuContext : tested->context)(thread_count);
 }
 
 Context::~Context() { EXPECT_EQ(ZEM_OK, ZEMUninitialize(handle_)); }
@@ -273,7 +326,7 @@ ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& ou
 }
 
 ZEMErrorCode_ RunNet(const Net& net, const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {
-  const Context ctx;
+  const Context ctx = Context::For(net.mode);
   return Engine(ctx, net, inputs).Run(inputs, outputs);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -26,6 +28,13 @@ std::string Word(int32_t value);
 
 // ---- one layer: most layer tests are a table of these
 
+// What a row gives in some running modes in place of its outputs: a code, or other outputs.
+struct Otherwise {
+  std::vector<int> modes;
+  ZEMErrorCode_ code = ZEM_OK;
+  std::vector<Blob> outputs = {};
+};
+
 // {"Power", "2 1 0", {{1, 1, 1, 2, {3, -4}}}, {{1, 1, 1, 2, {9, 16}}}}
 struct LayerCase {
   std::string type;
@@ -34,12 +43,15 @@ struct LayerCase {
   std::vector<Blob> outputs;  // what must come out
   std::string weights = {};   // Floats({...}), Word(0) + Floats({...})
   std::string json = {};      // the same parameters as "layer_param" of a JSON description
+  std::vector<Otherwise> otherwise = {};
 };
 
 // Each row runs in every running mode that has layers, in place and not, from text and (when the
 // row has it) from JSON, or from JSON alone when it has nothing else, on a net that has just worked
 // on another frame size, and again after its stream was cleared. All of that must give the row's
-// outputs. Without its weights the layer must refuse to run.
+// outputs. On the other frame size, which is wide enough for whole vectors, every mode must agree
+// with mode 0, unless the row says otherwise for one of the two. Without its weights the layer must
+// refuse to run. Modes that this machine lacks are left out.
 void CheckLayers(const std::vector<LayerCase>& rows, double tolerance = 1e-5);
 // What loading the layer answers, or running it once it is loaded. Nothing is compared.
 ZEMErrorCode_ TryLayer(const LayerCase& row, ZEMRunningMode_ mode = ZEMRUNNINGMODE_C);
@@ -70,7 +82,9 @@ Net NetOf(const LayerCase& row, ZEMRunningMode_ mode = ZEMRUNNINGMODE_C);
 class Context {
  public:
   explicit Context(int thread_count = 1);
-  explicit Context(void* handle) : handle_(handle) {}
+  explicit Context(void* handle, std::shared_ptr<void> keep = {}) : handle_(handle), keep_(keep) {}
+  // Of the kind that the running mode needs.
+  static Context For(ZEMRunningMode_ mode, int thread_count = 1);
   ~Context();
   Context(const Context&) = delete;
   Context& operator=(const Context&) = delete;
@@ -79,7 +93,18 @@ class Context {
 
  private:
   void* handle_ = nullptr;
+  std::shared_ptr<void> keep_;  // settings that must last as long as the context
 };
+
+// A running mode that has layers of its own, in floats.
+struct TestedMode {
+  ZEMRunningMode_ mode;
+  Context (*context)(int thread_count);
+  double tolerance;  // rows are held to no less
+
+  bool IsSupported() const;
+};
+std::span<const TestedMode> TestedModes();
 
 // Describes a net to ZEMModelEngineCreate. Nets of the same content have the same files, so that a
 // context's pool knows them again.

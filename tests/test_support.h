@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "zem/core/zemglobal.h"
 #include "zem_core.h"
 
 namespace zem::test {
@@ -76,6 +77,23 @@ class KVConfig {
  private:
   const char* key_;
   const char* afterwards_;
+};
+
+// A core configuration file that marks running modes as unsupported, for one test: 2 sends layers
+// down their plain roads, 46 holds them to 8 lanes. It empties the keys of KVConfig.
+class RuledOut {
+ public:
+  explicit RuledOut(std::initializer_list<int> modes) {
+    std::string script;
+    for (const int mode : modes) {
+      script += "Lua2C('kLuaCmdSetRunningModeSupportCode', " + std::to_string(mode) + ", 5)\n";
+    }
+    GetGlobalInstance()->core_config().SetConfigFile(folder_.Write("modes.lua", script));
+  }
+  ~RuledOut() { GetGlobalInstance()->core_config().SetConfigFile(""); }
+
+ private:
+  TempFolder folder_;
 };
 
 }  // namespace zem::test

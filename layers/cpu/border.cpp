@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include "core/strided_copy.h"
+#include "net/open_buffs.h"
 #include "zem/core/zembuff_proxy.h"
 #include "zem/core/zemlog.h"
 
@@ -41,16 +42,8 @@ ZEMErrorCode_ Build(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Z
 
   std::shared_ptr<ZEMBuff> from;
   std::shared_ptr<ZEMBuff> to;
-  code = source.GetDataBuff2Read(type, from);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data buff to read failed");
-    return code;
-  }
-  code = destination.GetDataBuff2Write(type, to);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data buff to write failed");
-    return code;
-  }
+  code = OpenBuffs(type, source, destination, from, to, kTag);
+  if (code != ZEM_OK) return code;
   if constexpr (std::is_invocable_v<Fill, ZEMBuffInt8Proxy, ZEMBuffInt8Proxy>) {
     if (type == ZEM_INT8) {
       ZEMBuffInt8Proxy in;

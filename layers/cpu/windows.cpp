@@ -5,10 +5,19 @@
 #include <algorithm>
 #include <array>
 #include <cfloat>
-#include <type_traits>
 
 #include "zem/core/zembuff_proxy.h"
 
+// Every function here is Run with another Kind, which says what a result starts with and what an
+// element adds to it. Run goes through
+//
+//   passes  up to 256 elements of the window at a time, listed once for all results (Taps),
+//   blocks  8 results side by side, one in each lane (ForEachBlock),
+//   channels, 4 at a time, which share the loaded elements (AddTaps).
+//
+// A block takes one of three roads. Where its windows begin side by side, lanes are loaded straight
+// from the source. Otherwise they are first gathered, once for all channels. A single result has no
+// use for lanes. Each result adds its elements in the window's order on all three.
 namespace zem {
 namespace {
 
@@ -105,6 +114,49 @@ ZEM_ALWAYS_INLINE void ForEachBlock(const WindowGrid& grid, const float* src, fl
   }
 }
 
+// The elements of a window that one pass adds, as offsets from the window's beginning.
+class Taps {
+ public:
+  explicit Taps(const Window& window)
+      : window_(window), all_(int64_t{window.c} * window.h * window.w) {
+    List();
+  }
+
+  // Moves on to the next pass, if there is one.
+  bool Next() {
+    first += kTaps;
+    if (first >= all_) return false;
+    List();
+    return true;
+  }
+
+  int64_t first = 0;  // the number in the window of at[0]
+  int count = 0;
+  bool rising = true;
+  int64_t at[kTaps];
+
+ private:
+  void List() {
+    count = static_cast<int>(std::min<int64_t>(kTaps, all_ - first));
+    rising = true;
+    for (int i = 0; i < count; ++i) {
+      at[i] = ch_ * window_.plane + y_ * window_.row + x_ * window_.column;
+      rising = rising && (i == 0 || at[i] > at[i - 1]);
+      if (++x_ < window_.w) continue;
+      x_ = 0;
+      if (++y_ < window_.h) continue;
+      y_ = 0;
+      ++ch_;
+    }
+  }
+
+  const Window window_;
+  const int64_t all_;
+  int64_t ch_ = 0;  // of the next tap
+  int y_ = 0;
+  int x_ = 0;
+};
+
 // The elements of one pass, where a block's lanes don't find them side by side.
 struct Gathered {
   alignas(16) float lanes[kTaps][kLanes];
@@ -116,8 +168,9 @@ struct Gathered {
   }();
 
   // When the taps rise, four of them that end 3 behind the first are neighbours.
-  ZEM_ALWAYS_INLINE void Fill(const Block& block, int64_t step, const int64_t* taps, int count,
-                              bool rising) {
+  ZEM_ALWAYS_INLINE void Fill(const Block& block, int64_t step, const Taps& pass) {
+    const int64_t* taps = pass.at;
+    const int count = pass.count;
     if (block.in_row && step == 2) {
       for (int i = 0; i < count; ++i) Store(LoadEverySecond(block.src + taps[i]), lanes[i]);
       return;
@@ -127,7 +180,7 @@ struct Gathered {
     int i = 0;
     while (i < count) {
       const float* from = block.src + taps[i];
-      if (rising && i + 4 <= count && taps[i + 3] - taps[i] == 3) {
+      if (pass.rising && i + 4 <= count && taps[i + 3] - taps[i] == 3) {
         Turn(from, at, lanes[i]);
         Turn(from, at + 4, lanes[i] + 4);
         i += 4;
@@ -154,8 +207,10 @@ struct Gathered {
 };
 
 // What is made of a window: the value that it starts with, and what an element adds to it.
+// With kByPass every pass begins a sum of its own, which is then added to those before it.
 
 struct Products {
+  static constexpr bool kByPass = false;
   const WindowWeights& weights;
 
   float Start(int64_t channel) const { return weights.start ? weights.start[channel] : 0.0f; }
@@ -165,6 +220,8 @@ struct Products {
 };
 
 struct Sums {
+  static constexpr bool kByPass = true;  // a float that holds millions has no room for another one
+
   float Start(int64_t) const { return 0.0f; }
   ZEM_ALWAYS_INLINE __m128 Add(__m128 sum, __m128 element, int64_t, int64_t) const {
     return sum + element;
@@ -178,6 +235,8 @@ struct Squares : Sums {
 };
 
 struct Maxima {
+  static constexpr bool kByPass = false;
+
   float Start(int64_t) const { return -FLT_MAX; }
   // The instruction gives its second operand unless the first is greater: NaN never wins.
   ZEM_ALWAYS_INLINE __m128 Add(__m128 largest, __m128 element, int64_t, int64_t) const {
@@ -185,79 +244,79 @@ struct Maxima {
   }
 };
 
-// A window longer than one pass keeps its results in their place between the passes.
+// One pass over one block. Unless it `starts` them, the results stand in their place already.
+template <class Kind>
+struct BlockPass {
+  const Kind& kind;
+  const Block& block;
+  const Taps& taps;
+  bool starts;
+
+  ZEM_ALWAYS_INLINE void AddToSingleResult() const {
+    __m128 result = starts || Kind::kByPass ? _mm_set_ss(kind.Start(0)) : _mm_load_ss(block.dst);
+    for (int tap = 0; tap < taps.count; ++tap) {
+      result = kind.Add(result, _mm_load_ss(block.src + taps.at[tap]), 0, taps.first + tap);
+    }
+    if (Kind::kByPass && !starts) result += _mm_load_ss(block.dst);
+    _mm_store_ss(block.dst, result);
+  }
+
+  // For kAtOnce channels from `channel` on. The lanes of tap i lie at from + places[i].
+  template <int kAtOnce>
+  ZEM_ALWAYS_INLINE void AddTaps(const float* from, const int64_t* places, int64_t channel,
+                                 int64_t dst_plane) const {
+    Lanes results[kAtOnce];
+    float* to = block.dst + channel * dst_plane;
+#pragma GCC unroll 4
+    for (int i = 0; i < kAtOnce; ++i) {
+      const __m128 start = _mm_set1_ps(kind.Start(channel + i));
+      results[i] =
+          starts || Kind::kByPass ? Lanes{start, start} : ReadResults(block, to + i * dst_plane);
+    }
+    const int64_t first = taps.first;
+    for (int tap = 0, count = taps.count; tap < count; ++tap) {
+      const Lanes elements = Load(from + places[tap]);
+#pragma GCC unroll 4
+      for (int i = 0; i < kAtOnce; ++i) {
+        results[i].low = kind.Add(results[i].low, elements.low, channel + i, first + tap);
+        results[i].high = kind.Add(results[i].high, elements.high, channel + i, first + tap);
+      }
+    }
+#pragma GCC unroll 4
+    for (int i = 0; i < kAtOnce; ++i) {
+      if (Kind::kByPass && !starts) {
+        const Lanes before = ReadResults(block, to + i * dst_plane);
+        results[i] = {results[i].low + before.low, results[i].high + before.high};
+      }
+      WriteResults(block, results[i], to + i * dst_plane);
+    }
+  }
+};
+
 template <class Kind>
 void Run(const Window& window, const WindowGrid& grid, const Kind& kind, int64_t channels,
          int64_t dst_plane, const float* src, float* dst, bool adds = false) {
-  const int64_t all_taps = int64_t{window.c} * window.h * window.w;
-  int64_t ch = 0;  // of the next tap, as y and x are
-  int y = 0;
-  int x = 0;
-  int64_t taps[kTaps];
+  Taps taps(window);
   Gathered gathered;
-
-  int64_t first = 0;
   do {
-    const int count = static_cast<int>(std::min<int64_t>(kTaps, all_taps - first));
-    const bool starts = first == 0 && !adds;
-    bool rising = true;
-    for (int i = 0; i < count; ++i) {
-      taps[i] = ch * window.plane + y * window.row + x * window.column;
-      rising = rising && (i == 0 || taps[i] > taps[i - 1]);
-      if (++x < window.w) continue;
-      x = 0;
-      if (++y < window.h) continue;
-      y = 0;
-      ++ch;
-    }
-
     ForEachBlock(grid, src, dst, [&](const Block& block) {
-      if (block.count == 1 && channels == 1) {
-        // A single result waits for its own last sum only, and gains nothing from lanes.
-        __m128 result = starts ? _mm_set_ss(kind.Start(0)) : _mm_load_ss(block.dst);
-        for (int tap = 0; tap < count; ++tap) {
-          result = kind.Add(result, _mm_load_ss(block.src + taps[tap]), 0, first + tap);
-        }
-        return _mm_store_ss(block.dst, result);
-      }
+      const BlockPass<Kind> pass{kind, block, taps, taps.first == 0 && !adds};
+      if (block.count == 1 && channels == 1) return pass.AddToSingleResult();
       const float* from = block.src;
-      const int64_t* places = taps;
+      const int64_t* places = taps.at;
       if (!block.in_row || grid.src_column != 1) {
-        gathered.Fill(block, grid.src_column, taps, count, rising);
+        gathered.Fill(block, grid.src_column, taps);
         from = gathered.lanes[0];
         places = Gathered::kPlaces.data();
       }
-
-      const auto add_taps = [&](auto at_once, int64_t channel) {
-        constexpr int kAtOnce = at_once;
-        Lanes results[kAtOnce];
-        float* to = block.dst + channel * dst_plane;
-#pragma GCC unroll 4
-        for (int i = 0; i < kAtOnce; ++i) {
-          const __m128 start = _mm_set1_ps(kind.Start(channel + i));
-          results[i] = starts ? Lanes{start, start} : ReadResults(block, to + i * dst_plane);
-        }
-        for (int tap = 0; tap < count; ++tap) {
-          const Lanes elements = Load(from + places[tap]);
-#pragma GCC unroll 4
-          for (int i = 0; i < kAtOnce; ++i) {
-            results[i].low = kind.Add(results[i].low, elements.low, channel + i, first + tap);
-            results[i].high = kind.Add(results[i].high, elements.high, channel + i, first + tap);
-          }
-        }
-#pragma GCC unroll 4
-        for (int i = 0; i < kAtOnce; ++i) {
-          WriteResults(block, results[i], to + i * dst_plane);
-        }
-      };
       int64_t channel = 0;
       for (; channel + kChannels <= channels; channel += kChannels) {
-        add_taps(std::integral_constant<int, kChannels>(), channel);
+        pass.template AddTaps<kChannels>(from, places, channel, dst_plane);
       }
-      for (; channel < channels; ++channel) add_taps(std::integral_constant<int, 1>(), channel);
+      for (; channel < channels; ++channel)
+        pass.template AddTaps<1>(from, places, channel, dst_plane);
     });
-    first += kTaps;
-  } while (first < all_taps);
+  } while (taps.Next());
 }
 
 }  // namespace

@@ -47,7 +47,8 @@ struct WindowWeights {
 // element, added one after another in the window's order, each product and each sum rounded.
 void SumProducts(const Window& window, const WindowGrid& grid, const WindowWeights& weights,
                  const float* src, float* dst);
-// The plain sum, the sum of the squares and the mean, in the same order.
+// The plain sum, the sum of the squares and the mean, in the same order. Every 256 elements begin
+// a new sum, and these are added up.
 void SumWindows(const Window& window, const WindowGrid& grid, const float* src, float* dst);
 void SumSquares(const Window& window, const WindowGrid& grid, const float* src, float* dst);
 void AverageWindows(const Window& window, const WindowGrid& grid, const float* src, float* dst);

@@ -1,7 +1,5 @@
 #include "zem/layers/cpu/zemcomposite.h"
 
-#include <cstring>
-
 #include <json/value.h>
 
 namespace zem {
@@ -29,16 +27,14 @@ ZEMErrorCode_ LoadParams(const InnerLayers& inner, const std::string& owner_name
   });
 }
 
-// An object with the parameters whose keys begin with the prefix, without it.
-Json::Value SelectParams(const Json::Value& layer, const char* prefix) {
-  const Json::Value& params = layer["layer_param"];
-  Json::Value selected;
-  for (const std::string& key : params.getMemberNames()) {
-    if (key.starts_with(prefix)) {
-      selected["layer_param"][key.substr(std::strlen(prefix))] = params[key];
-    }
-  }
-  return selected;
+// The JSON object of an inner layer that has parameters of its own.
+Json::Value SelectParams(const Json::Value& composite, const InnerParams& wanted) {
+  const Json::Value& given = composite["layer_param"];
+  Json::Value layer;
+  Json::Value& params = layer["layer_param"];
+  for (const char* key : wanted.keys) params[key] = given[std::string(wanted.prefix) + key];
+  for (const auto& [key, value] : wanted.fixed) params[key] = value;
+  return layer;
 }
 
 }  // namespace
@@ -58,8 +54,8 @@ ZEMErrorCode_ ZEMCompositeLayer::LoadParamJson(Json::Value& param, bool inlined)
   const ZEMErrorCode_ code = ZEMLayer::LoadParamJson(param, inlined);
   if (code != ZEM_OK) return code;
   return LoadParams(inner_, name_, log_place(), [&](const InnerLayer& part) {
-    if (!*part.key_prefix) return part.layer->LoadParamJson(param, true);
-    Json::Value own = SelectParams(param, part.key_prefix);
+    if (!part.params) return part.layer->LoadParamJson(param, true);
+    Json::Value own = SelectParams(param, *part.params);
     return part.layer->LoadParamJson(own, true);
   });
 }
@@ -175,9 +171,7 @@ ZEMErrorCode_ ZEMCompositeLayer::GetCalcResourceRequirement(
   Tensors from = inputs;
   return ForEach(&from, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
     if (!from) return ZEM_OK;
-    ZEMCalcResourceRequirement own;  // some layers add to it, others overwrite it
-    const ZEMErrorCode_ code = part.layer->GetCalcResourceRequirement(rt, *from, to, false, own);
-    requirement.cpu_mem_size += own.cpu_mem_size;
+    const ZEMErrorCode_ code = part.layer->AddRequirement(rt, *from, to, false, requirement);
     if (code != ZEM_OK) {
       ZEM_LOG_AT(kLogError, log_place(), "%s->GetCalcResourceRequirement failed, ret:%d",
                  part.suffix, code);
@@ -189,6 +183,8 @@ ZEMErrorCode_ ZEMCompositeLayer::GetCalcResourceRequirement(
 ZEMErrorCode_ ZEMCompositeLayer::Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
                                      Tensors* inputs, Tensors& outputs) {
   return ForEach(inputs, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
+    part.layer->set_default_thread_cnt(
+        default_thread_cnt_);  // hyper-parameters come after the load
     const ZEMErrorCode_ code = from ? part.layer->Forward(rt, shape_only, *from, to)
                                     : part.layer->ForwardInplace(rt, shape_only, to);
     if (code == ZEM_OK) return code;

@@ -5,6 +5,7 @@
 
 #include "layers/cpu/border.h"
 #include "layers/cpu/windows.h"
+#include "net/open_buffs.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -79,6 +80,11 @@ ZEMErrorCode_ ZEMConvolution::Clear() {
   return ZEM_OK;
 }
 
+std::string ZEMConvolution::Describe() const {
+  return layer_type_ + "_k" + std::to_string(kernel_w_) + "s" + std::to_string(stride_w_) + "g" +
+         std::to_string(group_) + "o" + std::to_string(output_channel_);
+}
+
 uint64_t ZEMConvolution::WeightsPerOutput(int input_channels) const {
   return static_cast<uint64_t>(input_channels / group_) * kernel_h_ * kernel_w_;
 }
@@ -114,14 +120,12 @@ ZEMErrorCode_ ZEMConvolution::GetCalcResourceRequirement(std::shared_ptr<ZEMRTRe
                                                          const Tensors& inputs, Tensors& outputs,
                                                          bool inplace,
                                                          ZEMCalcResourceRequirement& requirement) {
-  ZEMCalcResourceRequirement output;
-  ZEMErrorCode_ code = ZEMLayer::GetCalcResourceRequirement(rt, inputs, outputs, inplace, output);
+  ZEMErrorCode_ code =
+      ZEMLayer::GetCalcResourceRequirement(rt, inputs, outputs, inplace, requirement);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "GetCalcResourceRequirement failed, ret:%d", code);
     return code;
   }
-  requirement.cpu_mem_size += output.cpu_mem_size;
-  requirement.calculated = true;
   if (!has_border() || !pad_tensor_) return ZEM_OK;
 
   code = RequireTensor(*pad_tensor_, BorderedSize(inputs[0]->dim()), perfer_input_data_type(),
@@ -176,19 +180,8 @@ ZEMErrorCode_ ZEMConvolution::PrepareConv(std::shared_ptr<ZEMRTResource> rt, boo
     }
   }
   if (shape_only) return ZEM_OK;
-
-  code = (has_border() ? pad_tensor_ : inputs[0])->GetDataBuff2Read(type, in_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, place, "gen buff to read failed, layer name:%s ret:%d", name_.c_str(),
-               code);
-    return code;
-  }
-  code = outputs[0]->GetDataBuff2Write(type, out_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, place, "gen buff to write failed, layer name:%s ret:%d", name_.c_str(),
-               code);
-  }
-  return code;
+  return OpenBuffs(type, has_border() ? *pad_tensor_ : *inputs[0], *outputs[0], in_buff, out_buff,
+                   place);
 }
 
 ZEMErrorCode_ ZEMConvolution::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,

@@ -6,6 +6,7 @@
 #include "core/strided_copy.h"
 #include "layers/cpu/border.h"
 #include "layers/cpu/spread_convolution.h"
+#include "net/open_buffs.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -148,13 +149,10 @@ ZEMErrorCode_ ZEMDeconvolution::GetCalcResourceRequirement(
   const ZEMBlobDimension_ input = inputs[0]->dim();
   ZEMErrorCode_ code = CheckInput(input);
   if (code != ZEM_OK) return code;
-  requirement = {.calculated = true};
+  requirement.calculated = true;
   code = RequireTensor(*canvas_[0], CanvasSize(input), perfer_input_data_type(), requirement);
   if (code == ZEM_OK) {
-    ZEMCalcResourceRequirement conv;
-    code =
-        conv_->GetCalcResourceRequirement(rt, canvas_, has_cut() ? uncut_ : outputs, inplace, conv);
-    requirement.cpu_mem_size += conv.cpu_mem_size;
+    code = conv_->AddRequirement(rt, canvas_, has_cut() ? uncut_ : outputs, inplace, requirement);
   }
   if (code == ZEM_OK && has_cut()) {
     code = RequireTensor(*outputs[0], OutputSize(input), perfer_input_data_type(), requirement);
@@ -197,6 +195,7 @@ ZEMErrorCode_ ZEMDeconvolution::Forward(std::shared_ptr<ZEMRTResource> rt, bool 
     ZEM_LOG(kLogError, kTag, "pre conv impl failed, ret:%d", code);
     return code;
   }
+  conv_->set_default_thread_cnt(default_thread_cnt_);  // hyper-parameters come after the load
   code = DoConvImpl(rt, false, canvas_, has_cut() ? uncut_ : outputs);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "do convolution forward failed");
@@ -212,17 +211,9 @@ ZEMErrorCode_ ZEMDeconvolution::PreConvImpl(std::shared_ptr<ZEMRTResource>,
                                             std::shared_ptr<ZEMTensor> source,
                                             std::shared_ptr<ZEMTensor> canvas) {
   std::shared_ptr<ZEMBuff> in_buff;
-  ZEMErrorCode_ code = source->GetDataBuff2Read(calc_data_type(), in_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "get data 2 read failed, ret:%d", code);
-    return code;
-  }
   std::shared_ptr<ZEMBuff> out_buff;
-  code = canvas->GetDataBuff2Write(calc_data_type(), out_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "gen data 2 write failed, ret:%d", code);
-    return code;
-  }
+  const ZEMErrorCode_ code = OpenBuffs(calc_data_type(), *source, *canvas, in_buff, out_buff, kTag);
+  if (code != ZEM_OK) return code;
   const ZEMBuffFp32Proxy in = Fp32View(*in_buff);
   const ZEMBuffFp32Proxy out = Fp32View(*out_buff);
   std::fill_n(out.data, out.n * out.batch_stride, 0.0f);

@@ -24,17 +24,18 @@ ZEMErrorCode_ ZEMMBMSBlock::ReadParams(ParamReader& reader) {
        .suffix = "_dwconv5_5",
        .load_failed = "load _dwconv5_5 param failed",
        .type = "Convolution",
-       .key_prefix = "M_",
+       .params = InnerParams::SecondConvolution(),
        .from = {InnerLayer::CompositeInput(0)}});
   Add({.layer = prelu5_5_,
        .suffix = "_prelu5_5",
        .load_failed = "load _prelu5_5 param failed",
        .type = "PReLU",
-       .key_prefix = "M_"});
+       .params = InnerParams{"M_", {"num_slope"}}});
   Add({.layer = concat_,
        .suffix = "_concat",
        .load_failed = "load _concat param failed",
        .type = "Concat",
+       .params = InnerParams{"concat_"},
        .from = {1, 3}});
   return ZEM_OK;
 }

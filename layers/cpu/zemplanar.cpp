@@ -1,5 +1,7 @@
 #include "zem/layers/cpu/zemplanar.h"
 
+#include "net/open_buffs.h"
+
 namespace zem {
 
 ZEMErrorCode_ ZEMPlanarLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -19,19 +21,12 @@ ZEMErrorCode_ ZEMPlanarLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
   for (size_t i = 0; i < inputs.size(); ++i) {
     std::shared_ptr<ZEMTensor> input = inputs[i];
     code = PrepareInput(rt, i, input);
+    if (code == ZEM_OK) code = OpenToRead(ZEM_FP32, *input, buff, log_place());
     if (code != ZEM_OK) return code;
-    code = input->GetDataBuff2Read(ZEM_FP32, buff);
-    if (code != ZEM_OK) {
-      ZEM_LOG_AT(kLogError, log_place(), "get data buff to read failed");
-      return code;
-    }
     in_.push_back(Fp32View(*buff));
   }
-  code = outputs[0]->GetDataBuff2Write(ZEM_FP32, buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, log_place(), "get data buff to write failed");
-    return code;
-  }
+  code = OpenToWrite(ZEM_FP32, *outputs[0], buff, log_place());
+  if (code != ZEM_OK) return code;
   Compute(in_, Fp32View(*buff));
   return ZEM_OK;
 }

@@ -7,6 +7,7 @@
 #include "layers/cpu/border.h"
 #include "layers/cpu/map_row.h"
 #include "layers/cpu/windows.h"
+#include "net/open_buffs.h"
 #include "net/param_reader.h"
 #include "zem/net/zemnet.h"
 
@@ -164,15 +165,7 @@ ZEMErrorCode_ ZEMPooling::PreparePooling(std::shared_ptr<ZEMRTResource> rt, bool
     return code;
   }
   if (shape_only) return ZEM_OK;
-
-  code = source->GetDataBuff2Read(ZEM_FP32, in_buff);
-  if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, place, "get data buff to read failed");
-    return code;
-  }
-  code = outputs[0]->GetDataBuff2Write(ZEM_FP32, out_buff);
-  if (code != ZEM_OK) ZEM_LOG_AT(kLogError, place, "get data buff to write failed");
-  return code;
+  return OpenBuffs(ZEM_FP32, *source, *outputs[0], in_buff, out_buff, place);
 }
 
 ZEMErrorCode_ ZEMPooling::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,

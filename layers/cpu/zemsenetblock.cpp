@@ -1,7 +1,5 @@
 #include "zem/layers/cpu/zemsenetblock.h"
 
-#include <json/value.h>
-
 #include "net/param_reader.h"
 
 namespace zem {
@@ -12,13 +10,6 @@ constexpr char kTag[] = "zem.ZEMSENetBlock";
 }  // namespace
 
 LogPlace ZEMSENetBlock::log_place() const { return kTag; }
-
-// The weights file always has biases for the second fully connected layer, whatever this key says.
-ZEMErrorCode_ ZEMSENetBlock::LoadParamJson(Json::Value& param, bool inlined) {
-  Json::Value own = param;
-  own["layer_param"].removeMember("M_has_bias");
-  return ZEMCompositeLayer::LoadParamJson(own, inlined);
-}
 
 ZEMErrorCode_ ZEMSENetBlock::ReadParams(ParamReader& reader) {
   if (reader.ExpectJson(kTag).code() != ZEM_OK) return reader.code();
@@ -39,7 +30,7 @@ ZEMErrorCode_ ZEMSENetBlock::ReadParams(ParamReader& reader) {
        .suffix = "_out_linear",
        .load_failed = "load out_linear param failed",
        .type = "Linear",
-       .key_prefix = "M_"});
+       .params = InnerParams::Sizes("M_")});
   Add(permute);
   Add({hsigmoid_, "_hsigmoid", "load hsigmoid param failed", "HSigmoid"});
   Add({.layer = eltwise_,

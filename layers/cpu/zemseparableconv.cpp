@@ -27,7 +27,12 @@ ZEMErrorCode_ ZEMSeparableConv::ReadParams(ParamReader& reader) {
     return ZEM_NOT_SUPPORTED;
   }
   CreateHelperConv(ptconv_);
-  Add({ptconv_, "_ptconv", "load ptconv param failed", "Convolution", "forward conv failed", "M_"});
+  Add({.layer = ptconv_,
+       .suffix = "_ptconv",
+       .load_failed = "load ptconv param failed",
+       .type = "Convolution",
+       .forward_failed = "forward conv failed",
+       .params = InnerParams::SecondConvolution()});
   return ZEM_OK;
 }
 

@@ -26,6 +26,21 @@ ZEMErrorCode_ ZEMTorchBn::LoadBin(std::istream& weights) {
   return code == ZEM_OK ? InitInnerScale() : code;
 }
 
+// A net without weights can still be asked for its sizes and its work; the scale refuses to run.
+ZEMErrorCode_ ZEMTorchBn::SyncParamToDev() {
+  const bool described_only = inner_.empty() && input_channel_ > 0;
+  if (described_only && CreateInnerScale() == ZEM_OK && scale_) AddInnerScale();
+  return ZEMCompositeLayer::SyncParamToDev();
+}
+
+void ZEMTorchBn::AddInnerScale() {
+  scale_->set_name(name_ + "_scale");
+  scale_->set_net(net());
+  scale_->set_input_channel_cnt(input_channel_);
+  scale_->set_has_bias(true);
+  inner_ = {{scale_, "_scale", "load scale param failed", nullptr, "forward scale failed"}};
+}
+
 ZEMErrorCode_ ZEMTorchBn::CreateInnerScale() { return scale_ ? ZEM_OK : Make(scale_); }
 
 ZEMErrorCode_ ZEMTorchBn::InitInnerScale() {
@@ -38,13 +53,9 @@ ZEMErrorCode_ ZEMTorchBn::InitInnerScale() {
     factors[ch] = 1.0f / deviation;
     addends[ch] = -mean_.get()[ch] / deviation;
   }
-  scale_->set_name(name_ + "_scale");
-  scale_->set_net(net());
-  scale_->set_input_channel_cnt(input_channel_);
-  scale_->set_has_bias(true);
   scale_->set_scale({factors, factors.get()});
   scale_->set_bias({addends, addends.get()});
-  inner_ = {{scale_, "_scale", "load scale param failed", nullptr, "forward scale failed"}};
+  AddInnerScale();
   return ZEM_OK;
 }
 

@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include <json/value.h>
-
 #include "net/param_reader.h"
 
 namespace zem {
@@ -22,21 +20,6 @@ enum Given { kSample, kFeatures, kConditions, kGivenCount = kConditions + kQuart
 }  // namespace
 
 LogPlace ZEMWaveRnn::log_place() const { return kTag; }
-
-// Of its inner layers' parameters, a net decides the sizes only, even where it names others.
-ZEMErrorCode_ ZEMWaveRnn::LoadParamJson(Json::Value& param, bool inlined) {
-  const Json::Value& given = std::as_const(param)["layer_param"];
-  Json::Value own;
-  for (const std::string layer : {"I_", "rnn1_", "rnn2_", "fc1_", "fc2_", "fc3_"}) {
-    for (const char* size : {"num_input", "num_output"}) own[layer + size] = given[layer + size];
-  }
-  own["concat_axis"] = 3;
-  own["eltwise_op_type"] = static_cast<int>(ZEMEltwise::kSum);
-  own["relu_slope"] = 0;
-  Json::Value all = param;
-  all["layer_param"] = std::move(own);
-  return ZEMCompositeLayer::LoadParamJson(all, inlined);
-}
 
 ZEMErrorCode_ ZEMWaveRnn::ReadParams(ParamReader& reader) {
   if (reader.ExpectJson(kTag).code() != ZEM_OK) return reader.code();
@@ -54,11 +37,20 @@ ZEMErrorCode_ ZEMWaveRnn::ReadParams(ParamReader& reader) {
   CreateHelperConcat(concat);
   CreateHelperEltwise(eltwise_);
   CreateHelperRelu(relu_);
-  const InnerLayer join = {concat,   "_concat", "load _concat param failed",
-                           "Concat", nullptr,   "concat_"};
-  const InnerLayer sum = {eltwise_,  "_eltwise", "load _eltwise param failed",
-                          "Eltwise", nullptr,    "eltwise_"};
-  const InnerLayer relu = {relu_, "_relu", "load _relu param failed", "ReLU", nullptr, "relu_"};
+  // Of its inner layers' parameters, a net decides the sizes only, even where it names others.
+  const auto sized = [](InnerLayer layer, const char* prefix) {
+    layer.params = InnerParams::Sizes(prefix);
+    return layer;
+  };
+  const auto fixed = [](InnerLayer layer, const char* key, int value) {
+    layer.params = InnerParams{.fixed = {{key, value}}};
+    return layer;
+  };
+  const InnerLayer join =
+      fixed({concat, "_concat", "load _concat param failed", "Concat"}, "axis", 3);
+  const InnerLayer sum = fixed({eltwise_, "_eltwise", "load _eltwise param failed", "Eltwise"},
+                               "op_type", ZEMEltwise::kSum);
+  const InnerLayer relu = fixed({relu_, "_relu", "load _relu param failed", "ReLU"}, "slope", 0);
   const auto of = [](InnerLayer layer, std::vector<int> from) {
     layer.from = std::move(from);
     return layer;
@@ -66,19 +58,19 @@ ZEMErrorCode_ ZEMWaveRnn::ReadParams(ParamReader& reader) {
   const auto given = InnerLayer::CompositeInput;
   inner_ = {
       of(join, {given(kSample), given(kFeatures), given(kConditions)}),
-      {linear(), "_I_linear", "load _I_linear param failed", "Linear", nullptr, "I_"},
-      {gru(), "_grucell1", "load _grucell1 param failed", "GRU", nullptr, "rnn1_"},
+      sized({linear(), "_I_linear", "load _I_linear param failed", "Linear"}, "I_"),
+      sized({gru(), "_grucell1", "load _grucell1 param failed", "GRU"}, "rnn1_"),
       of(sum, {1, 2}),
       of(join, {3, given(kConditions + 1)}),
-      {gru(), "_grucell2", "load _grucell2 param failed", "GRU", nullptr, "rnn2_"},
+      sized({gru(), "_grucell2", "load _grucell2 param failed", "GRU"}, "rnn2_"),
       of(sum, {3, 5}),
       of(join, {6, given(kConditions + 2)}),
-      {linear(), "_fc1_linear", "load _fc1_linear param failed", "Linear", nullptr, "fc1_"},
+      sized({linear(), "_fc1_linear", "load _fc1_linear param failed", "Linear"}, "fc1_"),
       relu,
       of(join, {9, given(kConditions + 3)}),
-      {linear(), "_fc2_linear", "load _fc2_linear param failed", "Linear", nullptr, "fc2_"},
+      sized({linear(), "_fc2_linear", "load _fc2_linear param failed", "Linear"}, "fc2_"),
       relu,
-      {linear(), "_fc3_linear", "load _fc3_linear param failed", "Linear", nullptr, "fc3_"},
+      sized({linear(), "_fc3_linear", "load _fc3_linear param failed", "Linear"}, "fc3_"),
   };
   return ZEM_OK;
 }

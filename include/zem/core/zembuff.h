@@ -13,6 +13,14 @@ class ZEMTensor;
 // Bytes of one element of packed host data: 4, 2 or 1, and 0 for layouts that have no single size.
 ZEM_API unsigned int ZEMGetDataTypeSize(ZEMDataType_ type);
 
+// Builds with the address sanitizer watch the spare bytes behind a buffer's last padded row, which
+// the sanitizer itself takes for a part of the buffer.
+#ifdef __SANITIZE_ADDRESS__
+inline constexpr bool kGuardBuffs = true;
+#else
+inline constexpr bool kGuardBuffs = false;
+#endif
+
 // The memory of one tensor in one data type and layout.
 //
 // A buffer is made by ZEMTensor::GenerateData and initialised once; its dimensions never change.
@@ -55,6 +63,10 @@ class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
   bool use_tensor_mem_cache() const { return use_tensor_mem_cache_; }
   // Whether writing one of the two changes the other's elements. Memory on a device never overlaps.
   bool Overlaps(const ZEMBuff& other) const;
+  // Fills the spare bytes behind the last element; the next call of the other says whether they are
+  // still as it left them.
+  void SetGuard();
+  bool TakeGuard();
 
  protected:
   explicit ZEMBuff(ZEMDataType_ type) : data_type_(type) {}
@@ -68,7 +80,9 @@ class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
   bool recyclable_ = false;
   bool forbid_tensor_mem_cache_ = false;
   bool use_tensor_mem_cache_ = false;
-  uint64_t data_bytes_ = 0;  // from data() to the end of the last element, 0 on a device
+  uint64_t data_bytes_ = 0;   // from data() to the end of the last element, 0 on a device
+  uint64_t guard_bytes_ = 0;  // behind them, and nobody else's
+  bool guarded_ = false;
 };
 
 }  // namespace zem

@@ -29,6 +29,7 @@ class ZEM_API ZEMPerfCounter {
   ZEMPerfCounter(const std::shared_ptr<ZEMRTResource>& resource, int run_capacity);
 
   virtual ~ZEMPerfCounter() = default;
+  // The engine's net is the resource's current one by now.
   virtual ZEMErrorCode_ InitWithEngine(ZEMModelEngine* engine) = 0;
   virtual ZEMErrorCode_ RecordNetStart(int run) = 0;
   virtual ZEMErrorCode_ RecordNetEnd(int run) = 0;
@@ -107,7 +108,7 @@ class ZEM_API ZEMPerfCounterCpu : public ZEMPerfCounterOnlyNet {
   std::map<std::string, std::string> blob_producers_;  // the engine's inputs and outputs only
 
  private:
-  bool FindProducer(ZEMNet& net, const std::string& blob);
+  bool FindProducer(const ZEMNet& net, const std::string& blob);
 };
 
 }  // namespace zem

@@ -72,7 +72,7 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   void set_cur_calculate_net(ZEMNet* net) { cur_calculate_net_ = net; }
 
  private:
-  ZEMErrorCode_ RecycleTensors(ZEMModelEngine* engine);
+  ZEMErrorCode_ RecycleTensors();
 
   std::map<ZEMNet*, std::shared_ptr<ZEMTensorMemBlockMgr4Net>> block_mgrs_;
   std::map<ZEMNet*, std::shared_ptr<TensorMap>> tensor_maps_;

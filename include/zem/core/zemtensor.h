@@ -48,6 +48,8 @@ class ZEM_API ZEMTensor : public std::enable_shared_from_this<ZEMTensor> {
   ZEMErrorCode_ GetDataBuff2Write(ZEMDataType_ type, std::shared_ptr<ZEMBuff>& buffer);
   ZEMErrorCode_ MarkValid(ZEMDataType_ type);
   ZEMErrorCode_ Invalide();
+  // With kGuardBuffs: false when whoever last wrote the tensor went past its end.
+  bool TakeGuards();
   bool IsDataTypeValid(ZEMDataType_ type) const;
   ZEMErrorCode_ CalcRequirement(ZEMDataType_ type, ZEMCalcResourceRequirement& requirement);
   // Exchange with host memory packed in the layout of custom_type.

@@ -64,7 +64,6 @@ class ZEM_API ZEMModelEngineImpl : public ZEMModelEngine {
   ZEMErrorCode_ RunOnce(const Request& request, int run);
   ZEMErrorCode_ CalcUnplanned(const std::shared_ptr<ZEMRTResource>& rt, Tensors& tensors,
                               uint64_t& bytes);
-  uint64_t SizeOfPlannedTensors(const Tensors& tensors);
 
   std::shared_ptr<ZEMNet> net_;
   ZEMCalcResourceRequirement requirement_;

@@ -91,6 +91,13 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   virtual bool is_support_wts_int8_act_fp32_quantize();
   virtual bool is_support_u8_static_quantize();
   virtual bool is_support_int8_qat_static_quantize();
+  // For perf dumps: layers of one description take the same time on the same data. Mostly empty.
+  virtual std::string Describe() const;
+
+  // Adds what the layer needs to `total`. Callers come this way: GetCalcResourceRequirement is
+  // always given an empty record, so it may set it or add to it.
+  ZEMErrorCode_ AddRequirement(const std::shared_ptr<ZEMRTResource>& rt, const Tensors& inputs,
+                               Tensors& outputs, bool inplace, ZEMCalcResourceRequirement& total);
 
   bool IsConsumer(const std::string& blob) const;
   bool IsConsumer(int tensor_index) const;

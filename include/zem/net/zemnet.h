@@ -46,11 +46,13 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
                                            const Names& input_names, const std::string& output_name,
                                            Tensors& tensors,
                                            ZEMCalcResourceRequirement& requirement);
-  // Packs all tensors into shared blocks and hands the plan to the resource.
+  // Packs all tensors into shared blocks and hands the plan to the resource. `unshared_bytes`
+  // gets what the planned tensors take without a plan.
   ZEMErrorCode_ GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResource> rt,
                                                const Names& input_names, const Names& output_names,
                                                Tensors& tensors,
-                                               ZEMCalcResourceRequirement& requirement);
+                                               ZEMCalcResourceRequirement& requirement,
+                                               uint64_t* unshared_bytes = nullptr);
   ZEMErrorCode_ Clear();
   ZEMErrorCode_ ClearCalcCache();
 

@@ -1,9 +1,25 @@
 #pragma once
 
+#include <optional>
+
 #include "zem/core/zemlog.h"
 #include "zem/net/zemlayer.h"
 
 namespace zem {
+
+// The JSON parameters of an inner layer that doesn't read the composite's own keys. It gets these
+// and no others.
+struct InnerParams {
+  const char* prefix = "";
+  std::vector<const char*> keys = {};                   // the composite has them behind the prefix
+  std::vector<std::pair<const char*, int>> fixed = {};  // what no description decides
+
+  static InnerParams SecondConvolution() {
+    return {"M_",
+            {"output_channel", "kernel", "stride", "pad", "has_bias", "group", "weight_data_size"}};
+  }
+  static InnerParams Sizes(const char* prefix) { return {prefix, {"num_input", "num_output"}}; }
+};
 
 // One of the layers that a composite layer is made of.
 struct InnerLayer {
@@ -12,7 +28,7 @@ struct InnerLayer {
   const char* load_failed;               // logged when its parameters can't be read
   const char* type = nullptr;            // its type string, where its formula depends on one
   const char* forward_failed = nullptr;  // null: a line with the suffix
-  const char* key_prefix = "";           // of its keys in the composite's JSON object
+  std::optional<InnerParams> params = {};
   // Whose results it takes: the numbers of inner layers before it, or CompositeInput. Left empty,
   // it takes those of the layer before it, and changes them in place if it can.
   std::vector<int> from = {};
@@ -67,7 +83,15 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   ZEMErrorCode_ Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Tensors* inputs,
                     Tensors& outputs);
   // Calls work(inner layer, its inputs, its outputs) for each up to the first failure. The inputs
-  // are null for a layer that is to work in place, as are the composite's own.
+  // are null for a layer that is to work in place, as are the composite's own. For two branches of
+  // convolution and PReLU, a concatenation and a ReLU:
+  //
+  //   0 convolution                       inputs      -> results_[0]
+  //   1 PReLU                             null           results_[1], which is results_[0]
+  //   2 convolution, from CompositeInput  inputs[0]   -> results_[2]
+  //   3 PReLU                             null           results_[3], which is results_[2]
+  //   4 concatenation, from {1, 3}        both        -> outputs, since it is the last to make any
+  //   5 ReLU                              null           outputs
   template <typename Work>
   ZEMErrorCode_ ForEach(Tensors* inputs, Tensors& outputs, Work work);
   bool ChangesPrevious(size_t index) const;

@@ -13,6 +13,7 @@ class ZEM_API ZEMConvActivation : public ZEMCompositeLayer {
  public:
   ZEMErrorCode_ CalcLayerGflops(std::shared_ptr<ZEMRTResource> rt, Tensors& inputs,
                                 Tensors& outputs, LayerStats& stats) override;
+  std::string Describe() const override { return conv_ ? conv_->Describe() : ""; }
 
   std::string activation_type() const { return activation_type_; }
   std::shared_ptr<ZEMConvolution> conv() const { return conv_; }

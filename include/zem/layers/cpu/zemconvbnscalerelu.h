@@ -12,6 +12,7 @@ class ZEM_API ZEMConvBnScaleReLU : public ZEMCompositeLayer {
  public:
   ZEMErrorCode_ CalcLayerGflops(std::shared_ptr<ZEMRTResource> rt, Tensors& inputs,
                                 Tensors& outputs, LayerStats& stats) override;
+  std::string Describe() const override { return conv_ ? conv_->Describe() : ""; }
 
   std::shared_ptr<ZEMConvolution> conv() const { return conv_; }
   std::shared_ptr<ZEMTorchBn> torchbn() const { return torchbn_; }

@@ -30,6 +30,7 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
                                            ZEMCalcResourceRequirement& requirement) override;
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
+  std::string Describe() const override;
 
   // Whether the input fits the parameters, whose weights may be of any type.
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;

@@ -15,8 +15,6 @@ namespace zem {
 // it.
 class ZEM_API ZEMSENetBlock : public ZEMCompositeLayer {
  public:
-  ZEMErrorCode_ LoadParamJson(Json::Value& param, bool inlined) override;
-
   std::shared_ptr<ZEMPooling> global_pool() const { return global_pool_; }
   std::shared_ptr<ZEMPermute> permute() const { return permute_; }
   std::shared_ptr<ZEMLinear> in_linear() const { return in_linear_; }

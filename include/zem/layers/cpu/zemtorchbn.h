@@ -10,6 +10,7 @@ namespace zem {
 class ZEM_API ZEMTorchBn : public ZEMCompositeLayer {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
+  ZEMErrorCode_ SyncParamToDev() override;
 
   // Makes the inner scale when there is none; other forms of the layer choose its class here.
   virtual ZEMErrorCode_ CreateInnerScale();
@@ -27,6 +28,9 @@ class ZEM_API ZEMTorchBn : public ZEMCompositeLayer {
   std::shared_ptr<float> variance_;
   int input_channel_ = 0;  // the length of both arrays
   float eps_ = 1e-5f;
+
+ private:
+  void AddInnerScale();
 };
 
 }  // namespace zem

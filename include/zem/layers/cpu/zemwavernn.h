@@ -14,7 +14,6 @@ namespace zem {
 // have it.
 class ZEM_API ZEMWaveRnn : public ZEMCompositeLayer {
  public:
-  ZEMErrorCode_ LoadParamJson(Json::Value& param, bool inlined) override;
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMErrorCode_ Clear() override;
