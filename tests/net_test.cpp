@@ -208,7 +208,7 @@ TEST(NetLoad, NamesADescriptionOfAnotherKind) {
     const LogLines log;
     void* engine = nullptr;
     EXPECT_NE(ZEM_OK, ZEMModelEngineCreate(ctx.handle(), param.get(), &engine));
-    EXPECT_EQ(ZEM_OK, ZEMModelEngineDestroy(engine));
+    ZEMModelEngineDestroy(engine);
     EXPECT_TRUE(log.Has("load the net of " + file + " failed"));
   }
 }

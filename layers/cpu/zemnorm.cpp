@@ -1,5 +1,6 @@
 #include "zem/layers/cpu/zemnorm.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "layers/cpu/map_row.h"
@@ -7,6 +8,9 @@
 
 namespace zem {
 namespace {
+
+constexpr int64_t kCachedValues = 2048;
+constexpr int64_t kMostSets = 16;
 
 // In double: a float that holds the sum of a large picture has no room for another pixel, and the
 // mean of equal values must be that very value. Eight sums don't wait for each other.
@@ -41,32 +45,44 @@ void ZEMNormLayer::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& o
   if (rows == 0 || out.w == 0) return;
   const int64_t rows_per_set = RowsPerSet({out.n, out.c, out.h, out.w});
   const double count = static_cast<double>(rows_per_set * out.w);
+  // The rows of all planes follow each other.
+  const auto from = [&](int64_t row) { return in.data + row * in.row_stride; };
+  const auto to = [&](int64_t row) { return out.data + row * out.row_stride; };
+  // As many sets at a time as stay in the cache: one small set alone waits for its own divisions.
+  const int64_t at_once = std::clamp<int64_t>(kCachedValues / (rows_per_set * out.w), 1, kMostSets);
   int channel = 0;  // of the next row to be scaled
   int y = 0;
-  // Set by set, while it is in the cache. The rows of all planes follow each other.
-  for (int64_t first = 0; first < rows; first += rows_per_set) {
-    const auto from = [&](int64_t index) { return in.data + (first + index) * in.row_stride; };
-    const auto to = [&](int64_t index) { return out.data + (first + index) * out.row_stride; };
-    double sum = 0;
-    for (int64_t i = 0; i < rows_per_set; ++i) {
-      sum += SumRow(from(i), in.w, [](double x) { return x; });
-    }
-    const float mean = static_cast<float>(sum / count);
+  for (int64_t first = 0; first < rows; first += at_once * rows_per_set) {
+    const int64_t sets = std::min(at_once, (rows - first) / rows_per_set);
+    const auto for_each_row = [&](auto work) {
+      int64_t row = first;
+      for (int64_t set = 0; set < sets; ++set) {
+        for (int64_t index = 0; index < rows_per_set; ++index) work(set, index, row++);
+      }
+    };
+    double sums[kMostSets] = {};
+    double squares[kMostSets] = {};
+    float means[kMostSets];
+    float scales[kMostSets];
 
-    double squares = 0;
-    for (int64_t i = 0; i < rows_per_set; ++i) {
-      MapRow(from(i), to(i), out.w, [=](float x) { return x - mean; });
-      squares += SumRow(to(i), out.w, [](double x) { return x * x; });
+    for_each_row([&](int64_t set, int64_t, int64_t row) {
+      sums[set] += SumRow(from(row), in.w, [](double x) { return x; });
+    });
+    for (int64_t set = 0; set < sets; ++set) means[set] = static_cast<float>(sums[set] / count);
+    for_each_row([&](int64_t set, int64_t, int64_t row) {
+      MapRow(from(row), to(row), out.w, [mean = means[set]](float x) { return x - mean; });
+      squares[set] += SumRow(to(row), out.w, [](double x) { return x * x; });
+    });
+    for (int64_t set = 0; set < sets; ++set) {
+      const float deviation = std::sqrt(static_cast<float>(squares[set] / count) + eps_);
+      scales[set] = deviation == 0 ? 0 : 1.0f / deviation;  // a flat set is all 0 by now
     }
-    const float deviation = std::sqrt(static_cast<float>(squares / count) + eps_);
-    const float scale = deviation == 0 ? 0 : 1.0f / deviation;  // a flat set is all 0 by now
-
-    for (int64_t i = 0; i < rows_per_set; ++i) {
-      ScaleRow(to(i), out.w, scale, channel, i);
-      if (++y < out.h) continue;
+    for_each_row([&](int64_t set, int64_t index, int64_t row) {
+      ScaleRow(to(row), out.w, scales[set], channel, index);
+      if (++y < out.h) return;
       y = 0;
       if (++channel == out.c) channel = 0;
-    }
+    });
   }
 }
 
