@@ -82,6 +82,7 @@ ZEMErrorCode_ InitLayerMap() {
 
 ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
+  RegisterAvxLayers();
   return ZEM_OK;
 }
 

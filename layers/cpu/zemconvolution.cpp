@@ -152,8 +152,12 @@ ZEMErrorCode_ ZEMConvolution::PrepareConv(std::shared_ptr<ZEMRTResource> rt, boo
                                           std::shared_ptr<ZEMBuff>& out_buff, LogPlace place) {
   ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(inputs[0]->dim());
   if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, place, "the input does not fit the parameters, layer name:%s",
-               name_.c_str());
+    const ZEMBlobDimension_ in = inputs[0]->dim();
+    ZEM_LOG_AT(kLogError, place,
+               "the input does not fit the parameters, layer name:%s, input:[%d,%d,%d,%d], "
+               "output_channel:%d, kernel:%dx%d, group:%d, weight_data_size:%d",
+               name_.c_str(), in.n, in.c, in.h, in.w, output_channel_, kernel_h_, kernel_w_, group_,
+               weight_data_size_);
     return code;
   }
   code = GenerateBlobData(type, type, rt, shape_only, inputs, outputs);
