@@ -1,6 +1,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -29,8 +31,9 @@ TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
 }
 
 TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
+  std::vector<std::jthread> side_by_side;
   for (const std::string kind : {"plain", "complex", "scheduler"}) {
-    EXPECT_EQ(0, RunHost("no-memory-" + kind)) << kind;
+    side_by_side.emplace_back([kind] { EXPECT_EQ(0, RunHost("no-memory-" + kind)) << kind; });
   }
 }
 
