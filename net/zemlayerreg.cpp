@@ -80,6 +80,7 @@ ZEMErrorCode_ InitLayerMap() {
 
 ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
+  RegisterQuantLayers();
   RegisterAvxLayers();
   return ZEM_OK;
 }

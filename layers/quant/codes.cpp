@@ -34,6 +34,14 @@ ZEMErrorCode_ RequireUint8Scales(const ZEMLayer& layer, size_t inputs, size_t ou
                    : RequireTable(false, layer, place);
 }
 
+ZEMErrorCode_ UpdateScales(ZEMLayer& layer, const LogPlace& place) {
+  if (layer.dynamic_quantization()) {
+    if (layer.net()) layer.ParseLayerScale();  // without one, whoever runs the layer has set it
+    if (layer.output_scale().empty()) layer.add_output_scale(1);
+  }
+  return RequireInt8Scales(layer, 1, !layer.dynamic_quantization(), place);
+}
+
 void QuantizeRows(const float* weights, int rows, int64_t columns, const float* scales,
                   int8_t* codes) {
   for (int row = 0; row < rows; ++row, weights += columns, codes += columns) {

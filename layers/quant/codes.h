@@ -51,6 +51,18 @@ ZEMErrorCode_ RequireInt8Scales(const ZEMLayer& layer, size_t inputs, size_t out
 ZEMErrorCode_ RequireUint8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs,
                                  const LogPlace& place);
 
+// For int8 layers that may stand in dynamic nets, before they compute: there the input's scale is
+// the one that its producer has just measured, and the output's is yet to be set.
+ZEMErrorCode_ UpdateScales(ZEMLayer& layer, const LogPlace& place);
+
+// Weights of codes that have one scale.
+template <typename Code>
+std::shared_ptr<float> DividedBy(const std::vector<Code>& codes, float scale) {
+  const auto weights = std::make_shared<std::vector<float>>(codes.size() + 1);  // never null
+  for (size_t i = 0; i < codes.size(); ++i) (*weights)[i] = codes[i] / scale;
+  return {weights, weights->data()};
+}
+
 // The codes of `rows` rows of `columns` weights, each row with a scale of its own.
 void QuantizeRows(const float* weights, int rows, int64_t columns, const float* scales,
                   int8_t* codes);

@@ -2,7 +2,7 @@
 
 #include "layers/quant/codes.h"
 
-// The steps that the conversion nodes share.
+// The steps that the conversion nodes share; the convolutions of codes prepare as they do.
 namespace zem {
 
 // Prepares a node's tensors in the types that it names and, unless shape_only, gives the buffers.

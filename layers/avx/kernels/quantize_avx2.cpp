@@ -15,6 +15,12 @@ ZEM_ALWAYS_INLINE __m256i ToWhole(__m256 x) {
   return _mm256_cvtps_epi32(_mm256_min_ps(_mm256_set1_ps(127), x));
 }
 
+// Packing works within each half of a register.
+ZEM_ALWAYS_INLINE __m256i ToBytes(__m256i low, __m256i high) {
+  return _mm256_permutevar8x32_epi32(_mm256_packs_epi16(low, high),
+                                     _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7));
+}
+
 // out[i] = the code of x[i] * scale_at(i), where scales_at(i) gives eight of them.
 template <typename Vector, typename Single>
 ZEM_ALWAYS_INLINE void QuantizeRow(const float* x, int8_t* out, int64_t count, Vector scales_at,
@@ -23,19 +29,14 @@ ZEM_ALWAYS_INLINE void QuantizeRow(const float* x, int8_t* out, int64_t count, V
     return _mm256_packs_epi32(ToWhole(_mm256_loadu_ps(x + i) * scales_at(i)),
                               ToWhole(_mm256_loadu_ps(x + i + 8) * scales_at(i + 8)));
   };
-  // Packing works within each half of a register.
-  const auto bytes = [](__m256i low, __m256i high) {
-    return _mm256_permutevar8x32_epi32(_mm256_packs_epi16(low, high),
-                                       _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7));
-  };
   int64_t i = 0;
   for (; i + 32 <= count; i += 32) {
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + i), bytes(words(i), words(i + 16)));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + i), ToBytes(words(i), words(i + 16)));
   }
   if (i + 16 <= count) {
     const __m256i last = words(i);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i),
-                     _mm256_castsi256_si128(bytes(last, last)));
+                     _mm256_castsi256_si128(ToBytes(last, last)));
     i += 16;
   }
   for (; i < count; ++i) out[i] = SaturateRoundToInt8(scale_at(i) * x[i]);
