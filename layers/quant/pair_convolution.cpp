@@ -8,7 +8,6 @@
 #include "layers/quant/sse2_pairs.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/layers/cpu/zemconvolution.h"
-#include "zem/layers/quant/rounding.h"
 
 namespace zem {
 namespace {
@@ -56,6 +55,18 @@ void MakePairs(const ZEMBuffNhwc4UInt8Proxy& in, const Run run, int32_t* __restr
   for (int64_t i = 0; i < run.count; ++i, pixel += step) {
     pairs[i] = Pair(pixel[0] - zero, (pixel[1] - zero) & mask);
   }
+}
+
+// RoundWithin for four values: layers with few inputs spend most of their time here. Packing
+// saturates, and makes the lowest code of whatever is too low for an int32, and of NaN.
+__m128i RoundBelow(__m128 x, float most) {
+  x = _mm_min_ps(_mm_set1_ps(most), x);
+  return _mm_cvttps_epi32(x +
+                          _mm_or_ps(_mm_and_ps(x, _mm_set1_ps(-0.0f)), _mm_set1_ps(0.49999997f)));
+}
+
+__m128 LoadSums(const int32_t* sums) {
+  return _mm_cvtepi32_ps(_mm_load_si128(reinterpret_cast<const __m128i*>(sums)));
 }
 
 }  // namespace
@@ -179,47 +190,60 @@ void PairConvolution::RunStrips(ZEMRTResource& rt, const Source& in, const ZEMBu
 void PairConvolution::Run(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
                           const ZEMBuffInt8Proxy& out, float output_scale, const float* divisors,
                           SumRow sum_row) {
-  RunStrips(
-      rt, in, out, sum_row, [&](const PairRow& row, int b, int first, int channels, int64_t y) {
-        // Whole registers of codes: both kinds of rows are padded, and the loop has no slow end.
-        const int64_t width = CeilDiv(out.w, 16) * 16;
-        const float scale = output_scale;
-        for (int i = 0; i < channels; ++i) {
-          const int32_t* sums = row.sums + i * row.sums_stride;
-          int8_t* __restrict codes =
-              out.data + b * out.batch_stride + (first + i) * out.plane_stride + y * out.row_stride;
-          const float divisor = divisors[first + i];
-          for (int64_t x = 0; x < width; ++x)
-            codes[x] = SaturateRoundToInt8(sums[x] * scale / divisor);
-        }
-      });
+  const auto round = [&](const PairRow& row, int b, int first, int channels, int64_t y) {
+    const int64_t width = out.w;
+    const float scale = output_scale;
+    for (int i = 0; i < channels; ++i) {
+      const int32_t* sums = row.sums + i * row.sums_stride;
+      int8_t* codes =
+          out.data + b * out.batch_stride + (first + i) * out.plane_stride + y * out.row_stride;
+      const float divisor = divisors[first + i];
+      const auto four = [&](int64_t x) {
+        return RoundBelow(LoadSums(sums + x) * scale / divisor, 127);
+      };
+      // Both kinds of rows are padded.
+      for (int64_t x = 0; x < width; x += 8) {
+        const __m128i words = _mm_packs_epi32(four(x), four(x + 4));
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(codes + x), _mm_packs_epi16(words, words));
+      }
+    }
+  };
+  RunStrips(rt, in, out, sum_row, round);
 }
 
 void PairConvolution::Run(ZEMRTResource& rt, const ZEMBuffNhwc4UInt8Proxy& in,
                           const ZEMBuffNhwc4UInt8Proxy& out, int32_t least_sum,
                           const float* factors, SumRow sum_row) {
-  const float least = least_sum;
-  const float zero = out.zero_point;
-  RunStrips(
-      rt, in, out, sum_row, [=](const PairRow& row, int b, int first, int channels, int64_t y) {
-        // The four codes of a pixel are gathered in the place of its first sum.
-        const int64_t width = CeilDiv(out.w, 4) * 4;
-        int32_t* words = row.sums;
-        for (int i = 0; i < channels; ++i) {
-          const int32_t* sums = row.sums + i * row.sums_stride;
-          const float factor = factors[first + i];
-          const int32_t keep = i == 0 ? 0 : -1;
-#pragma GCC ivdep
-          for (int64_t x = 0; x < width; ++x) {
-            const float sum = std::max(static_cast<float>(sums[x]), least);
-            words[x] = (words[x] & keep) |
-                       static_cast<uint32_t>(RoundWithin(sum * factor + zero, 0, 255)) << 8 * i;
-          }
-        }
-        const int64_t pixel = out.pixel_stride;
-        uint8_t* codes = out.data + b * out.batch_stride + y * out.row_stride + first;
-        for (int x = 0, end = out.w; x < end; ++x) std::memcpy(codes + x * pixel, words + x, 4);
-      });
+  const auto round = [&](const PairRow& row, int b, int first, int channels, int64_t y) {
+    const __m128 least = _mm_set1_ps(least_sum);
+    const float zero = out.zero_point;
+    const int64_t width = out.w;
+    const int64_t pixel = out.pixel_stride;
+    uint8_t* codes = out.data + b * out.batch_stride + y * out.row_stride + first;
+    const int32_t* sums[kPairBlock];
+    __m128 scales[kPairBlock];
+#pragma GCC unroll 4
+    for (int i = 0; i < kPairBlock; ++i) {
+      sums[i] = row.sums + std::min(i, channels - 1) * row.sums_stride;
+      scales[i] = _mm_set1_ps(factors[first + i]);
+    }
+    for (int64_t x = 0; x < width; x += 4) {
+      const auto four = [&](int i) {
+        return RoundBelow(_mm_max_ps(LoadSums(sums[i] + x), least) * scales[i] + zero, 255);
+      };
+      // From four pixels of each channel to four channels of each pixel.
+      __m128i bytes =
+          _mm_packus_epi16(_mm_packs_epi32(four(0), four(2)), _mm_packs_epi32(four(1), four(3)));
+      bytes = _mm_unpacklo_epi8(bytes, _mm_srli_si128(bytes, 8));
+      const auto pixels = Sse2Pairs::Sums(_mm_unpacklo_epi16(bytes, _mm_srli_si128(bytes, 8)));
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) {
+        const int32_t word = pixels[i];
+        if (x + i < width) std::memcpy(codes + (x + i) * pixel, &word, sizeof(word));
+      }
+    }
+  };
+  RunStrips(rt, in, out, sum_row, round);
 }
 
 }  // namespace zem
