@@ -19,7 +19,7 @@ double Seconds(Work work) {
 template <typename Work, typename Plain>
 void Compare(benchmark::State& state, Work work, Plain plain) {
   const double plain_time = std::min(Seconds(plain), Seconds(plain));
-  double time = plain_time;
+  double time = 1e9;
   for (auto _ : state) time = std::min(time, Seconds(work));
   state.counters["times_faster"] = plain_time / time;
 }

@@ -2,6 +2,8 @@
 
 #include "core/running_modes.h"
 
+#include <algorithm>
+
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
 
@@ -95,6 +97,13 @@ constexpr ModeRow kModes[] = {
 bool HasClass(ZEMRunningMode_ mode, ModeClass wanted) { return GetModeRow(mode).classes & wanted; }
 
 }  // namespace
+
+bool ModeRow::SharesRows() const {
+  const auto is_avx = [](int other) {
+    return other == ZEMRUNNINGMODE_AVX || other == kAvxIfSupported;
+  };
+  return mode == ZEMRUNNINGMODE_AVX || std::ranges::any_of(layers_from, is_avx);
+}
 
 const ModeRow& GetModeRow(int mode) {
   static constexpr ModeRow kUnknown = {kUnknownRunningMode, nullptr, "general", kTheImpossible};

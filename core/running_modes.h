@@ -56,6 +56,9 @@ struct ModeRow {
   // For a layer type that the mode has no class of its own for, the first of these that has one.
   std::initializer_list<int> layers_from = {};
   InitType context = kInitCpu;  // kInitCpu: any context will do
+
+  // Whether its layers deal their rows to the context's threads: mode 2 and all that build on it.
+  bool SharesRows() const;
 };
 
 // A number that names no mode gets a row that needs the impossible.

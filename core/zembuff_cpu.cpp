@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/bands.h"
 #include "core/channel_copy.h"
 #include "core/data_types.h"
+#include "zem/core/zemmultithreadacc.h"
 #include "zem/core/zemrtresource.h"
 
 namespace zem {
@@ -23,6 +25,20 @@ ZEMBlobDimension_ HostDim(const ZEMBuff& buff, ZEMDataType_ host_type) {
   if (host_type == ZEM_UINT8_IMAGE && buff.data_type() == ZEM_FP32_NC4HW4)
     dim.c = std::min(dim.c, 3);
   return dim;
+}
+
+// Copies floats, large arrays in the bands in which the layers share them.
+void CopyFloats(const std::shared_ptr<ZEMRTResource>& rt, const ZEMBlobDimension_& dim, float* to,
+                const ZEMBuffLayout& to_layout, const float* from,
+                const ZEMBuffLayout& from_layout) {
+  constexpr double kLeast = 16 * 1024;  // less is copied before anybody is awake
+  const auto copy = [&](Band rows, int) {
+    CopyChannels({dim.n, dim.c, rows.size(), dim.w}, to + rows.first * to_layout.row, to_layout,
+                 from + rows.first * from_layout.row, from_layout);
+  };
+  if (!rt || !rt->shares_rows()) return copy({0, dim.h}, 0);
+  const double vectors = dim.n / 8.0 * dim.c * dim.h * dim.w;
+  ForRows(*rt, BandsFor(vectors, rt->acc_threads()->acc_thread_cnt(), kLeast), dim.h, copy);
 }
 
 }  // namespace
@@ -121,8 +137,8 @@ ZEMErrorCode_ ZEMBuffCpu::SyncFromCustomBuff(ZEMDataType_ custom_type, const voi
     CopyChannels(host_dim, static_cast<float*>(data_), layout_, static_cast<const uint8_t*>(data),
                  host_layout, [](uint8_t value) { return static_cast<float>(value); });
   } else {
-    CopyChannels(host_dim, static_cast<float*>(data_), layout_, static_cast<const float*>(data),
-                 host_layout);
+    CopyFloats(resource_.lock(), host_dim, static_cast<float*>(data_), layout_,
+               static_cast<const float*>(data), host_layout);
   }
   return ZEM_OK;
 }
@@ -141,8 +157,8 @@ ZEMErrorCode_ ZEMBuffCpu::SyncToCustomBuff(ZEMDataType_ custom_type, void* data)
     CopyChannels(host_dim, static_cast<uint8_t*>(data), host_layout, static_cast<float*>(data_),
                  layout_, ToByte);
   } else {
-    CopyChannels(host_dim, static_cast<float*>(data), host_layout, static_cast<float*>(data_),
-                 layout_);
+    CopyFloats(resource_.lock(), host_dim, static_cast<float*>(data), host_layout,
+               static_cast<float*>(data_), layout_);
   }
   return ZEM_OK;
 }

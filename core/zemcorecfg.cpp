@@ -46,6 +46,8 @@ ZEMErrorCode_ ZEMCoreConfig::GetRunningModeSupportCode(int mode, ZEMUnsupportedC
 
 ZEMErrorCode_ ZEMCoreConfig::SetRunningModeSupportCode(int mode, int code) {
   support_codes_[mode] = code;
+  const uint64_t bit = mode >= 0 && mode < 64 ? uint64_t{1} << mode : 0;
+  ruled_out_ = code == ZEM_SUPPORTED ? ruled_out_ & ~bit : ruled_out_ | bit;
   ZEM_LOG(kLogInfo, kTag, "set running_mode:%d support_code:%d by config file", mode, code);
   return ZEM_OK;
 }
@@ -65,6 +67,7 @@ ZEMErrorCode_ ZEMCoreConfig::SetConfigFile(const std::string& path) {
   decoder_hwaccels_enabled_ = false;
   config_file_.clear();
   support_codes_.clear();
+  ruled_out_ = 0;
   blocked_gpus_.clear();
   kv_config_.clear();
   if (path.empty()) {

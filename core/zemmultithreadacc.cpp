@@ -2,15 +2,22 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <exception>
+#include <mutex>
 #include <thread>
 #include <utility>
+
+#include "core/lookout.h"
+#include "platform/processor_set.h"
 
 namespace zem {
 namespace {
 
+using Clock = std::chrono::steady_clock;
 using Job = std::function<void()>;
+using platform::ProcessorSet;
 
 // Every step-th job from `first` to the one before `end`.
 struct Share {
@@ -31,13 +38,23 @@ void Run(const Share& share, std::exception_ptr& failure) {
   }
 }
 
+// What a batch's caller tells the workers, in one cache line that all of them read.
+struct alignas(64) Call {
+  // Counts the batches in its upper bits; the lower ones say how many workers have a share.
+  static constexpr uint32_t kNext = 1 << 10;
+  std::atomic<uint32_t> number{0};
+  Share share;        // the first worker's; the next one begins with the next job
+  bool over = false;  // the workers end
+};
+
 // Counts a batch's workers down to 0, which its caller waits for.
-class Countdown {
+class alignas(64) Countdown {
  public:
   void Set(int count) { left_ = count; }
   void Tick() {
     if (--left_ == 0) left_.notify_one();
   }
+  bool done() const { return left_ == 0; }
   void Wait() const {
     for (int left = left_; left > 0; left = left_) left_.wait(left);
   }
@@ -46,44 +63,56 @@ class Countdown {
   std::atomic<int> left_{0};
 };
 
-// A thread that sleeps until it gets a share. It goes to sleep at once: looking out for the next
-// share first made small batches five times slower on a machine that has other work. Each has cache
-// lines of its own.
+// A thread of the pool. Within a request it looks out for its next share, since the next layer is
+// microseconds away; between requests it sleeps. Each has cache lines of its own.
 class alignas(64) Worker {
  public:
-  ~Worker() {
-    if (!thread_.joinable()) return;
-    Give({});
-    thread_.join();
+  template <typename Loop>
+  void Start(Loop loop) {
+    thread_ = std::thread(loop);
+  }
+  void Join() {
+    if (thread_.joinable()) thread_.join();
   }
 
-  void Start(Countdown& batch) {
-    thread_ = std::thread([this, &batch] { Loop(batch); });
+  // Who comes first, the worker or the caller that has nothing else to do, runs the share.
+  bool Claim(uint32_t call) {
+    uint32_t last = claimed_;
+    return static_cast<int32_t>(call - last) > 0 && claimed_.compare_exchange_strong(last, call);
   }
 
-  // An empty share ends the thread.
-  void Give(const Share& share) {
-    share_ = share;
-    ++given_;
-    given_.notify_one();
+  // Until somebody wakes it, unless called() holds by now.
+  template <typename Called>
+  void Sleep(Called called) {
+    const uint32_t alarm = alarm_;
+    asleep_ = true;
+    if (!called()) alarm_.wait(alarm);
+    asleep_ = false;
+    const std::lock_guard<std::mutex> lock(place_);
+    if (std::exchange(tied_, false)) allowed_.ApplyToThisThread();
+  }
+  void Wake() {
+    if (!asleep_) return;
+    ++alarm_;
+    alarm_.notify_one();
+  }
+  // The thread wakes on this processor; from there on the system may move it.
+  void WakeOn(int processor, const ProcessorSet& allowed) {
+    const std::lock_guard<std::mutex> lock(place_);
+    allowed_ = allowed;
+    tied_ = ProcessorSet::Only(processor).ApplyTo(thread_);
   }
 
   // The exception of the last share, if a job threw one.
-  std::exception_ptr TakeFailure() { return std::exchange(failure_, nullptr); }
+  std::exception_ptr failure;
 
  private:
-  void Loop(Countdown& batch) {
-    for (uint32_t done = 0;; ++done) {
-      given_.wait(done);
-      if (!share_.jobs) return;
-      Run(share_, failure_);
-      batch.Tick();
-    }
-  }
-
-  std::atomic<uint32_t> given_{0};
-  Share share_;
-  std::exception_ptr failure_;
+  std::atomic<uint32_t> claimed_{0};
+  std::atomic<uint32_t> alarm_{0};
+  std::atomic<bool> asleep_{false};
+  std::mutex place_;
+  bool tied_ = false;
+  ProcessorSet allowed_;
   std::thread thread_;
 };
 
@@ -92,9 +121,15 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   // A single worker would never get a job: the caller's share is then the whole batch.
   explicit ZEMMultiThreadAccSTL(int thread_count)
       : ZEMMultiThreadAcc(std::max(thread_count, 0)),
-        workers_(thread_count > 1 ? thread_count : 0) {
-    for (Worker& worker : workers_) worker.Start(batch_);
+        workers_(thread_count > 1 ? std::min<int>(thread_count, Call::kNext - 1) : 0) {
+    try {
+      for (size_t i = 0; i < workers_.size(); ++i) workers_[i].Start([this, i] { Work(i); });
+    } catch (...) {
+      ZEMMultiThreadAccSTL::Stop();
+      throw;
+    }
   }
+  ~ZEMMultiThreadAccSTL() override { Stop(); }
 
   ZEMErrorCode_ RunTasks(std::vector<Job>& jobs, int requested) override {
     // A negative request is, unsigned, more than any pool has.
@@ -106,27 +141,107 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     if (dealt == 0 || busy_.exchange(true)) {
       Run({jobs.data(), 0, jobs.size(), 1}, failure);
     } else {
-      const size_t woken = std::min(used, dealt);
-      batch_.Set(static_cast<int>(woken));
-      for (size_t i = 0; i < woken; ++i) workers_[i].Give({jobs.data(), i, dealt, used});
-      Run({jobs.data(), dealt, jobs.size(), 1}, failure);
-      batch_.Wait();
-      for (size_t i = 0; i < woken; ++i) {
-        if (std::exception_ptr thrown = workers_[i].TakeFailure()) failure = thrown;
-      }
+      RunShared(jobs, dealt, used, failure);
       busy_ = false;
     }
     if (failure) std::rethrow_exception(failure);
     return ZEM_OK;
   }
 
+  void BeginRequest() override {
+    if (workers_.empty()) return;
+    if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) SpreadWorkers();
+  }
+  void EndRequest() override {
+    if (workers_.empty()) return;
+    ended_ = Clock::now();
+    lookout_.Close();
+  }
+
   ZEMErrorCode_ Stop() override {
+    if (workers_.empty()) return ZEM_OK;
+    call_.over = true;
+    Announce(workers_.size());
+    for (Worker& worker : workers_) worker.Join();
     workers_.clear();
     return ZEM_OK;
   }
 
  private:
+  static constexpr std::chrono::microseconds kNearlyDone{10};
+  static constexpr std::chrono::milliseconds kLongPause{2};
+
+  void Work(size_t index) {
+    Worker& self = workers_[index];
+    for (uint32_t seen = 0;;) {
+      // Who has no share, as the last worker while the caller takes part, sleeps on.
+      const auto called = [&] {
+        const uint32_t number = call_.number;
+        return number != seen && index < number % Call::kNext;
+      };
+      lookout_.Watch(called);
+      while (!called()) self.Sleep(called);
+      seen = call_.number;
+      if (index >= seen % Call::kNext || !self.Claim(seen)) continue;
+      if (call_.over) return;
+      Run(ShareOf(index), self.failure);
+      batch_.Tick();
+    }
+  }
+
+  Share ShareOf(size_t worker) const {
+    Share share = call_.share;
+    share.first = worker;
+    return share;
+  }
+
+  uint32_t Announce(size_t woken) {
+    const uint32_t batches = call_.number / Call::kNext + 1;
+    const uint32_t number = batches * Call::kNext + static_cast<uint32_t>(woken);
+    call_.number = number;
+    for (size_t i = 0; i < woken; ++i) workers_[i].Wake();
+    return number;
+  }
+
+  void RunShared(std::vector<Job>& jobs, size_t dealt, size_t used, std::exception_ptr& failure) {
+    const size_t woken = std::min(used, dealt);
+    batch_.Set(static_cast<int>(woken));
+    call_.share = {jobs.data(), 0, dealt, used};
+    const uint32_t call = Announce(woken);
+    Run({jobs.data(), dealt, jobs.size(), 1}, failure);
+
+    // Shares that nobody has begun by now belong to workers that the system keeps from running.
+    const auto done = [this] { return batch_.done(); };
+    lookout_.Watch(done, kNearlyDone);
+    for (size_t i = 0; i < woken && !done(); ++i) {
+      if (!workers_[i].Claim(call)) continue;
+      Run(ShareOf(i), failure);
+      batch_.Tick();
+    }
+    lookout_.Watch(done);
+    batch_.Wait();
+    for (size_t i = 0; i < woken; ++i) {
+      if (std::exception_ptr thrown = std::exchange(workers_[i].failure, nullptr)) failure = thrown;
+    }
+  }
+
+  // Lets each worker wake on a processor of its own, beside the caller's. A virtual machine that
+  // has been idle for some milliseconds wakes several threads on one processor and needs as long
+  // again to part them.
+  void SpreadWorkers() {
+    const ProcessorSet allowed = ProcessorSet::OfThisThread();
+    if (allowed.count() < static_cast<int>(workers_.size())) return;
+    int processor = platform::CurrentProcessor();
+    for (size_t i = 0; i + 1 < workers_.size(); ++i) {
+      processor = allowed.After(processor);
+      workers_[i].WakeOn(processor, allowed);
+    }
+  }
+
+  std::atomic<Clock::time_point> ended_{Clock::time_point()};  // the last request
   std::atomic<bool> busy_{false};
+  Lookout lookout_;
+  Call call_;
   Countdown batch_;
   std::vector<Worker> workers_;
 };

@@ -1,6 +1,7 @@
 #include "zem/core/zemrtresource.h"
 
 #include <algorithm>
+#include <new>
 
 #include "zem/core/zemlog.h"
 #include "zem/core/zemmultithreadacc.h"
@@ -13,6 +14,8 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMRTResource";
+constexpr size_t kCacheLine = 64;
+constexpr size_t kMostScratch = size_t{1} << 40;  // beyond any memory, yet products fit 64 bits
 
 // The first field of the init parameter's block, whatever the device.
 int AccThreadCount(const std::shared_ptr<ZEMRTResourceMgr>& resource_mgr) {
@@ -144,8 +147,31 @@ ZEMErrorCode_ ZEMRTResource::RemoveTensorMap4Net(ZEMNet* net) {
 }
 
 void* ZEMRTResource::GetSharedWorkSpace(size_t size) {
-  if (shared_work_space_.size() < size) shared_work_space_.resize(size);
-  return shared_work_space_.data();
+  if (size == 0 && shared_work_space_.empty()) return nullptr;
+  if (size > kMostScratch) throw std::bad_alloc();
+  if (shared_work_space_.size() < size + kCacheLine) {
+    shared_work_space_ = {};  // first, so that both never take memory at once
+    shared_work_space_.shrink_to_fit();
+    shared_work_space_.resize(size + kCacheLine);
+  }
+  const auto start = reinterpret_cast<uintptr_t>(shared_work_space_.data());
+  return reinterpret_cast<void*>((start + kCacheLine - 1) / kCacheLine * kCacheLine);
+}
+
+ScratchPieces ZEMRTResource::GetSharedWorkSpace(int pieces, int64_t floats) {
+  if (static_cast<uint64_t>(floats) > kMostScratch) throw std::bad_alloc();
+  void* start = GetSharedWorkSpace(pieces * (floats * sizeof(float) + kCacheLine));
+  const size_t lines = (shared_work_space_.size() - kCacheLine) / pieces / kCacheLine;
+  return {static_cast<float*>(start), static_cast<int64_t>(lines * kCacheLine / sizeof(float))};
+}
+
+void ZEMRTResource::RunBands(int bands, const void* work, void (*run)(const void*, int)) {
+  const auto run_band = [=](int band) { run(work, band); };
+  band_jobs_.clear();
+  // Two words each, which a std::function holds without an allocation.
+  for (int band = 0; band < bands; ++band)
+    band_jobs_.push_back([&run_band, band] { run_band(band); });
+  acc_threads_->RunTasks(band_jobs_, bands);
 }
 
 ZEMErrorCode_ ZEMRTResource::BeginRequest(uint64_t planned_bytes) {

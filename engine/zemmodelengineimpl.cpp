@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "core/guarded.h"
+#include "core/running_modes.h"
 #include "engine/perf_dump_file.h"
 #include "zem/core/zemglobal.h"
+#include "zem/core/zemmultithreadacc.h"
 #include "zem/core/zemperfcounter.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemrtresource.h"
@@ -195,7 +197,12 @@ ZEMErrorCode_ ZEMModelEngineImpl::DoProcessImpl(void** inputs, void** outputs, b
   rt->BeginRequest(requirement_.net_tensor_cpu_mem_size);
 
   // Whatever happens in there, the resource must be ready for the next request.
+  const bool shares_rows = !shape_only && GetModeRow(inner_engine_param_.running_mode).SharesRows();
+  rt->set_shares_rows(shares_rows);
+  if (shares_rows) rt->acc_threads()->BeginRequest();
   code = Guarded(kTag, [&] { return RunAll({rt, *perf, inputs, outputs, shape_only, dims}); });
+  if (shares_rows) rt->acc_threads()->EndRequest();
+  rt->set_shares_rows(false);
 
   const ZEMErrorCode_ recycled = rt->RecycleResource(this);
   if (recycled != ZEM_OK) ZEM_LOG(kLogError, kTag, "recycle resource failed, ret:%d", recycled);

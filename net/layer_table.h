@@ -30,5 +30,6 @@ void RegisterLayerRows(const LayerRow (&rows)[N]) {
 }
 
 void RegisterCpuLayers();
+void RegisterAvxLayers();
 
 }  // namespace zem

@@ -26,7 +26,11 @@ void Convert(const std::string& token, float& value) {
   value = static_cast<float>(number);
 }
 
-void Convert(const std::string& token, bool& value) { value = token == "1"; }
+void Convert(const std::string& token, bool& value) {
+  int number = 0;
+  Convert(token, number);
+  value = number == 1;
+}
 
 void Convert(const std::string& token, std::string& value) { value = token; }
 

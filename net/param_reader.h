@@ -37,7 +37,7 @@ class ParamReader {
                        int& second, int least = INT_MIN);
   ParamReader& Float(const char* key, float& value);
   ParamReader& OptionalFloat(const char* key, float& value);
-  // True only for "1" in text and for the number 1 in JSON.
+  // True only for the number 1, however it is written.
   ParamReader& Flag(const char* key, bool& value);
   ParamReader& OptionalFlag(const char* key, bool& value);
   ParamReader& Text(const char* key, std::string& value);

@@ -77,6 +77,7 @@ ZEMErrorCode_ ZEMTextNetParse::ParseParam(std::istream& desc, Layers& layers) {
   int count = 0;
   int unused = 0;
   std::string line;
+  desc.imbue(std::locale::classic());
   desc >> count >> unused;
   std::getline(desc, line);
   if (desc.fail()) {

@@ -80,6 +80,7 @@ ZEMErrorCode_ InitLayerMap() {
 
 ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
+  RegisterAvxLayers();
   return ZEM_OK;
 }
 

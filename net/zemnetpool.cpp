@@ -1,6 +1,7 @@
 #include "zem/net/zemnetpool.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iomanip>
 #include <sstream>
 
@@ -40,6 +41,12 @@ class KeyWriter {
     for (const std::string& text : texts) *this << text;
     return *this;
   }
+  // What tells a file from the one that it has replaced. Missing ones all look the same.
+  KeyWriter& Stamp(const std::string& path) {
+    std::error_code ignored;
+    return *this << std::filesystem::last_write_time(path, ignored).time_since_epoch().count()
+                 << std::filesystem::file_size(path, ignored);
+  }
 
   std::string str() const { return text_.str(); }
 
@@ -55,13 +62,20 @@ std::string ModelKey(const ZEMModelEngineParamInner& param) {
   key.List(param.output_blobs).List(param.input_blobs);
   key << param.table_file << param.use_int8bin << param.hyper_param_file << param.training_tool
       << param.input_data_type << param.output_data_type;
+  for (const std::string& file :
+       {param.param_file, param.bin_file, param.table_file, param.hyper_param_file}) {
+    if (!file.empty()) key.Stamp(file);
+  }
   if (!param.model_desc) return key.str();
   key << param.model_desc->layers.size();
   for (const auto& layer : param.model_desc->layers) {
     key << layer->type << layer->name << layer->output_blob;
     key.List(layer->inputs).List(layer->consumers).List(layer->params);
   }
-  for (const auto& file : param.model_desc->files) key << file->tag << file->first << file->second;
+  for (const auto& file : param.model_desc->files) {
+    key << file->tag << file->first << file->second;
+    key.Stamp(file->first).Stamp(file->second);
+  }
   return key.str();
 }
 
@@ -118,6 +132,8 @@ ZEMErrorCode_ ZEMNetPool::LoadNet(ZEMModelEngineImpl* engine, std::shared_ptr<ZE
     }
   } catch (...) {
     drop();
+    // JSON of another shape throws, and the exception's text names no file.
+    ZEM_LOG(kLogError, kTag, "load the net of %s failed", param.param_file.c_str());
     throw;
   }
   net = made;

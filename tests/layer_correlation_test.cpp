@@ -122,5 +122,13 @@ TEST(Correlation, RefusesWhatDoesNotFit) {
   }
 }
 
+// The strides keep the output small, so that only the border is too large.
+TEST(Correlation, PlansNoBorderBeyondTheLargestNumber) {
+  const Blob in = Noise(1, 1, 4, 4);
+  const Net net = NetOf({"Correlation", "1 2 0 2147483647 2147483647 1", {in, in}, {}});
+  const Context ctx;
+  EXPECT_EQ(ZEM_FAILED, Engine(ctx, net, {in, in}).create_code());
+}
+
 }  // namespace
 }  // namespace zem::test

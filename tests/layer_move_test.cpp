@@ -217,6 +217,49 @@ TEST(MovingLayers, RefuseWhatDoesNotFit) {
   EXPECT_EQ(1, log.Count("the param_tokens.size() is 2"));  // PixelShuffle
 }
 
+TEST(MovingLayers, GatherCutsAnIndexTowardsZero) {
+  CheckLayers({{"Gather",
+                "",
+                {{1, 2, 1, 1, {5, 7}}, {1, 2, 1, 1, {1.9f, -0.9f}}},
+                {{1, 2, 1, 1, {7, 5}}}}});
+}
+
+TEST(MovingLayers, FillFurtherOutputsWithZeros) {
+  const Blob in = {1, 2, 1, 1, {5, 7}};
+  std::vector<LayerCase> rows = {
+      {"Reshape", "2 1 1", {in}, {{1, 1, 1, 2, {5, 7}}}},
+      {"Concat", "", {in, in}, {{1, 4, 1, 1, {5, 7, 5, 7}}}},
+      {"Fetch", "1 1", {in}, {{1, 1, 1, 1, {7}}}},
+      {"NearestUnsampling", "2", {in}, {{1, 2, 2, 2, {5, 5, 5, 5, 7, 7, 7, 7}}}},
+      {"Permute", "0 1 2", {in}, {{1, 1, 1, 2, {5, 7}}}},
+      {"Shuffle", "2", {in}, {in}},
+      {"Repeat", "", {in}, {{1, 2, 1, 2, {5, 5, 7, 7}}}, "", R"({"repeat_param": [1, 1, 1, 2]})"},
+  };
+  for (LayerCase& row : rows) {
+    SCOPED_TRACE(row.type);
+    Blob zeros = row.outputs[0];
+    zeros.values.assign(zeros.values.size(), 0);
+    row.outputs.resize(3, zeros);
+
+    Net unread = NetOf(row);
+    unread.outputs.resize(1);
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, RunNet(unread, row.inputs, outputs));
+    ExpectBlob(row.outputs[0], outputs[0], 0);
+  }
+  CheckLayers(rows);
+}
+
+TEST(MovingLayers, SomeRefuseAFurtherOutput) {
+  const Blob in = Noise(1, 2, 1, 1);
+  const LayerCase rows[] = {
+      {"Slice", "0 1", {in}, {in, in}},
+      {"Stretch2d", "", {in}, {in, in}, "", R"({"magnification": 2})"},
+      {"Gather", "", {in, {1, 1, 1, 1, {0}}}, {in, in}},
+  };
+  for (const LayerCase& row : rows) EXPECT_EQ(ZEM_FAILED, TryLayer(row)) << row.type;
+}
+
 // Where other layers own them, no loader has seen their parameters.
 TEST(MovingLayers, RefuseWhatAnOwnerSetWrongly) {
   ZEMPermute permute;

@@ -132,6 +132,32 @@ TEST(NormLayers, NormaliseTheirSets) {
   });
 }
 
+Blob InstanceNormOf(const Blob& in) {
+  constexpr char kParams[] =
+      R"({"output_channel_cnt": 1, "has_gamma": 0, "has_beta": 0, "eps": 0})";
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_OK, RunNet(NetOf({"InstanceNorm", "", {in}, {}, "", kParams}), {in}, outputs));
+  return outputs.at(0);
+}
+
+// The mean of equal values must be that value: what it misses by is blown up to 1.
+TEST(NormLayers, GiveZeroForAFlatPlane) {
+  for (const int side : {3, 101}) {
+    const Blob zeros = {1, 1, side, side, std::vector<float>(side * side)};
+    ExpectBlob(zeros, InstanceNormOf({1, 1, side, side, std::vector(side * side, 0.3f)}), 0);
+  }
+}
+
+TEST(NormLayers, StayRightOnALargePlaneOfLittleContrast) {
+  Blob in = {1, 1, 400, 500, {}};
+  Blob expected = in;
+  for (int i = 0; i < in.h * in.w; ++i) {
+    in.values.push_back(i % 2 ? 0.61f : 0.59f);
+    expected.values.push_back(i % 2 ? 1 : -1);
+  }
+  ExpectBlob(expected, InstanceNormOf(in));
+}
+
 TEST(NormLayers, RefuseWhatDoesNotFit) {
   const Blob in = Noise(1, 6, 2, 2);
   const std::string weights = Floats(std::vector<float>(100));
@@ -235,6 +261,17 @@ TEST(CumLN, ContinuesFromCallToCall) {
   ASSERT_EQ(ZEM_OK, engine.Run({bottom}, second));
   first[0].values.insert(first[0].values.end(), second[0].values.begin(), second[0].values.end());
   EXPECT_EQ(expected[0].values, first[0].values);
+}
+
+// Levels in decibels: far from 0 and close to each other.
+TEST(CumLN, StaysRightInALongStream) {
+  Blob in = {1, 1, 1, 1 << 14, {}};
+  for (int i = 0; i < in.w; ++i) in.values.push_back(i % 2 ? -59 : -61);
+  const Context ctx;
+  Engine engine(ctx, NetOf({"CumLN", "", {in}, {}, "", CumLNParams(3, "[1, 2]")}), {in});
+  std::vector<Blob> outputs;
+  for (int i = 0; i < 32; ++i) ASSERT_EQ(ZEM_OK, engine.Run({in}, outputs));
+  EXPECT_NEAR(1, outputs[0].values.back(), 1e-4);
 }
 
 // What then remains of the variance is rounding, which is negative half of the time.

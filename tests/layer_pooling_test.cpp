@@ -121,6 +121,21 @@ TEST(Pooling, RoundsAsTheTrainingToolDoes) {
   }
 }
 
+TEST(Pooling, TakesANegativePadForNone) {
+  const Blob in = {1, 1, 2, 2, {1, 2, 3, 6}};
+  CheckLayers({
+      {"Pooling", "1 2 1 -1 0", {in}, {{1, 1, 1, 1, {3}}}},
+      {"Pooling", "1 0 0 -1 1", {in}, {{1, 1, 1, 1, {3}}}},
+      {"Pooling",
+       "",
+       {in},
+       {{1, 1, 1, 2, {3, 2}}},
+       "",
+       R"({"pooling_type": 1, "kernel_size": 2, "stride": 1, "global_pooling": 0,
+           "pad_h_begin": -1, "pad_w_begin": -2, "pad_h_end": -3, "pad_w_end": 1})"},
+  });
+}
+
 TEST(Pooling, RefusesWhatDoesNotFit) {
   const Blob input = Noise(1, 1, 3, 3);
   const struct {
@@ -130,8 +145,7 @@ TEST(Pooling, RefusesWhatDoesNotFit) {
       {"0 3 2 0 0", ZEM_OK},           {"0 4 2 0 0", ZEM_FAILED},
       {"2 2 1 0 0", ZEM_FAILED},       {"2 2 1 0 1", ZEM_FAILED},
       {"0 0 1 0 0", ZEM_PARAM_FAILED}, {"0 2 0 0 0", ZEM_PARAM_FAILED},
-      {"0 2 2147483647 0 0", ZEM_OK},  {"0 2 1 -1 0", ZEM_PARAM_FAILED},
-      {"0 2 1 0", ZEM_PARAM_FAILED},
+      {"0 2 2147483647 0 0", ZEM_OK},  {"0 2 1 0", ZEM_PARAM_FAILED},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(c.code, TryLayer({"Pooling", c.params, {input}, {}})) << c.params;

@@ -21,6 +21,7 @@ Context CpuContext(int thread_count) { return Context(thread_count); }
 // A back-end's mode joins this table when it has layers of its own.
 constexpr TestedMode kModes[] = {
     {ZEMRUNNINGMODE_C, CpuContext, 0},
+    {ZEMRUNNINGMODE_AVX, CpuContext, 1e-5},
 };
 
 // Stands behind the layer under test, whose output may then lie in its input's memory.
@@ -174,13 +175,34 @@ void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& c
   ExpectOutputs(engine, row.inputs, code, outputs, tolerance);
 }
 
+// Mode 2 has more roads than the one that this processor takes by itself.
+void CheckOtherAvxRoads(const LayerCase& row, const SecondSize& second, bool json,
+                        double tolerance) {
+  const Net net = NetOfLayer(row, ZEMRUNNINGMODE_AVX, false, json);
+  WithEachVectorType([&](const char* name) {
+    SCOPED_TRACE(name);
+    CheckLayer(row, second, Context(), net.mode, false, json, tolerance);
+  });
+  SCOPED_TRACE(row.type + " on the plain road of mode 2");
+  std::vector<Blob> plain;
+  const ZEMErrorCode_ code =
+      RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), row.inputs, plain);
+  const Context ctx;
+  Engine engine(ctx, net, row.inputs);
+  const RuledOut no_avx({ZEMRUNNINGMODE_AVX});
+  ExpectOutputs(engine, row.inputs, code, plain, 0);
+}
+
 void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
   const SecondSize second(row, json);
   for (const TestedMode& tested : kModes) {
     if (!tested.IsSupported()) continue;
+    const double allowed = std::max(tolerance, tested.tolerance);
     for (const bool inplace : {false, true}) {
-      CheckLayer(row, second, tested.context(1), tested.mode, inplace, json,
-                 std::max(tolerance, tested.tolerance));
+      CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, allowed);
+    }
+    if (tested.mode == ZEMRUNNINGMODE_AVX && json == IsJsonOnly(row)) {
+      CheckOtherAvxRoads(row, second, json, allowed);
     }
   }
 }

@@ -198,6 +198,21 @@ TEST(NetLoad, FileNamesTellTheFormat) {
   }
 }
 
+TEST(NetLoad, NamesADescriptionOfAnotherKind) {
+  const TempFolder folder;
+  for (const std::string& file :
+       {folder.Write("list.json", "[1, 2]"), folder.Write("text", "1 0\nInput i 0 1 in\n")}) {
+    EngineParam param({"", {"in"}, {"in"}}, {{1, 1, 1, 1, {}}});
+    param.get()->param_file = file.c_str();
+    const Context ctx;
+    const LogLines log;
+    void* engine = nullptr;
+    EXPECT_NE(ZEM_OK, ZEMModelEngineCreate(ctx.handle(), param.get(), &engine));
+    ZEMModelEngineDestroy(engine);
+    EXPECT_TRUE(log.Has("load the net of " + file + " failed"));
+  }
+}
+
 TEST(NetLoad, AFailedNetIsNobodys) {
   const Context ctx;
   const Net net{Layers({"i: > in", "a: in > a"}), {"in"}, {"missing"}};
@@ -248,6 +263,38 @@ TEST(NetPool, KnowsEveryDifference) {
     EXPECT_EQ(difference == nullptr, log.Has("|rNet:")) << difference;
     EXPECT_EQ(difference != nullptr, log.Has("|lNet:")) << difference;
   }
+}
+
+TEST(NetPool, NoticesAReplacedFile) {
+  const TempFolder folder;
+  const Blob one = {1, 1, 1, 1, {1}};
+  const Net net = {"", {"in"}, {"out"}};
+  const auto describe = [&](const std::string& has_bias) {
+    return folder.Write("a.param", "2 0\nInput i 0 1 in\nScale s 1 1 in out 1 " + has_bias + "\n");
+  };
+  const std::string description = describe("0");
+  const std::string weights = folder.Write("a.bin", Floats({2, 10}));
+  EngineParam param(net, {one});
+  param.get()->param_file = description.c_str();
+  param.get()->bin_file = weights.c_str();
+  const Context ctx;
+  const auto result = [&] {
+    void* handle = nullptr;
+    EXPECT_EQ(ZEM_OK, ZEMModelEngineCreate(ctx.handle(), param.get(), &handle));
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_OK, Engine(handle, net).Run({one}, outputs));
+    return outputs.at(0).values[0];
+  };
+  // Times are set, since a file system's clock may not have moved.
+  const auto later = std::filesystem::last_write_time(weights) + std::chrono::hours(1);
+  EXPECT_EQ(2, result());
+
+  std::filesystem::last_write_time(folder.Write("a.bin", Floats({3, 10})), later);
+  EXPECT_EQ(3, result()) << "the same size at another time";
+  std::filesystem::last_write_time(folder.Write("a.bin", Floats({4, 10, 0})), later);
+  EXPECT_EQ(4, result()) << "another size at the same time";
+  std::filesystem::last_write_time(describe("1"), later);
+  EXPECT_EQ(14, result());
 }
 
 // ---- the memory plan

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "zem/config/instruction_sets.h"
+#include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
 #include "zem_core.h"
 
@@ -95,5 +97,27 @@ class RuledOut {
  private:
   TempFolder folder_;
 };
+
+// The processor seems to lack fused multiply-add, and with it 16 lanes.
+class WithoutFma {
+ public:
+  WithoutFma() : had_(ZEMDevInfo::IsSupportFMAInner()) { ZEMDevInfo::_support_fma = false; }
+  ~WithoutFma() { ZEMDevInfo::_support_fma = had_; }
+
+ private:
+  bool had_;
+};
+
+// Calls work(name) with each vector type that mode 2's kernels have on this processor.
+template <typename Work>
+void WithEachVectorType(Work work) {
+  work("the widest lanes");
+  if (UseAvx512()) {
+    const RuledOut eight_lanes({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
+    work("8 lanes");
+  }
+  const WithoutFma unfused;
+  work("8 lanes, not fused");
+}
 
 }  // namespace zem::test

@@ -1,8 +1,11 @@
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <ctime>
 #include <functional>
 #include <map>
+#include <mutex>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -18,11 +21,21 @@ namespace {
 using Jobs = std::vector<std::function<void()>>;
 
 // Which thread ran each job of a batch: 'c' for the caller, '0' for the first other one, and so on.
-std::string Dealing(int workers, int requested, int job_count) {
+// The caller takes back shares that nobody has begun, so jobs last until `threads` have come.
+std::string Dealing(int workers, int requested, int job_count, size_t threads = 1) {
+  std::mutex mutex;
+  std::condition_variable came;
+  std::set<std::thread::id> seen;
   std::vector<std::thread::id> ran_on(job_count);
   Jobs jobs;
   for (std::thread::id& id : ran_on) {
-    jobs.emplace_back([&id] { id = std::this_thread::get_id(); });
+    jobs.emplace_back([&] {
+      id = std::this_thread::get_id();
+      std::unique_lock lock(mutex);
+      seen.insert(id);
+      came.notify_all();
+      came.wait_for(lock, std::chrono::seconds(5), [&] { return seen.size() >= threads; });
+    });
   }
   const auto pool = CreateMultiThreadAcc(workers);
   EXPECT_EQ(ZEM_OK, pool->RunTasks(jobs, requested));
@@ -37,10 +50,10 @@ std::string Dealing(int workers, int requested, int job_count) {
 }
 
 TEST(ThreadPool, DealsJobsInTurnAndKeepsAFullShare) {
-  EXPECT_EQ("012301cc", Dealing(4, 4, 8));
-  EXPECT_EQ("012301cc", Dealing(4, -1, 8));
-  EXPECT_EQ("01ccc", Dealing(3, 2, 5));
-  EXPECT_EQ("012c", Dealing(4, 9, 4));
+  EXPECT_EQ("012301cc", Dealing(4, 4, 8, 5));
+  EXPECT_EQ("012301cc", Dealing(4, -1, 8, 5));
+  EXPECT_EQ("01ccc", Dealing(3, 2, 5, 3));
+  EXPECT_EQ("012c", Dealing(4, 9, 4, 4));
   EXPECT_EQ("c", Dealing(4, 4, 1));
   EXPECT_EQ("ccc", Dealing(4, 1, 3));
   EXPECT_EQ("ccc", Dealing(4, 0, 3));

@@ -152,6 +152,10 @@ ZEMErrorCode_ CreateTensorWithReflectBorder(std::shared_ptr<ZEMRTResource> rt, b
   return Build(rt, shape_only, *source, *destination, border, 1, type,
                [&](const auto& in, const auto& out) {
                  if (std::max(left, right) >= in.w || std::max(top, bottom) >= in.h) {
+                   ZEM_LOG(kLogError, kTag,
+                           "a reflected border must be smaller than the plane, "
+                           "top:%d, left:%d, bottom:%d, right:%d, h:%d, w:%d",
+                           top, left, bottom, right, in.h, in.w);
                    return ZEM_FAILED;
                  }
                  ExtendEdges(in, out, border, [](int at, int first, int last) {

@@ -2,12 +2,15 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
+#include <vector>
 
 #include "zem_core.h"
 
 namespace zem {
 
 class ZEMBuff;
+class ZEMTensor;
 
 enum Axis { kBatch, kChannel, kHeight, kWidth, kAxisCount };
 
@@ -36,5 +39,9 @@ void CopyPlanes(const Planes& to, const Planes& from);
 // Walks both sides with strides of their own, outermost first. A stride of 0 repeats elements.
 void CopyElements(const int64_t (&extents)[5], const Planes& to, const int64_t (&to_strides)[5],
                   const Planes& from, const int64_t (&from_strides)[5]);
+
+// Descriptions may name more outputs than a layer has results for: all but the first become 0.
+ZEMErrorCode_ ZeroFurtherOutputs(const std::vector<std::shared_ptr<ZEMTensor>>& outputs,
+                                 ZEMDataType_ type);
 
 }  // namespace zem

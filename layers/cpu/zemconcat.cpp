@@ -53,12 +53,8 @@ ZEMErrorCode_ ZEMConcat::CheckInputs(const Tensors& inputs) const {
   return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMConcat::GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
+ZEMErrorCode_ ZEMConcat::GetOutputblobDimension(int, ZEMBlobDimension_& dim,
                                                 const Tensors& inputs) {
-  if (index != 0) {
-    ZEM_LOG(kLogError, kTag, "the output_idx is %d", index);
-    return ZEM_FAILED;
-  }
   const ZEMErrorCode_ code = CheckInputs(inputs);
   if (code != ZEM_OK) return code;
   std::array<int64_t, 4> extents = ExtentsOf(inputs[0]->dim());
@@ -103,7 +99,7 @@ ZEMErrorCode_ ZEMConcat::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
   }
   const Planes rest = out.Part(axis_, offset, out.extents[axis_] - offset);
   if (has_constant()) CopyPlanes(rest, Planes(constant_.get(), rest.extents));
-  return ZEM_OK;
+  return ZeroFurtherOutputs(outputs, ZEM_FP32);
 }
 
 // A place inside the output is tried anew for every request. The input may have moved into another

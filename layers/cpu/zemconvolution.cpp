@@ -146,14 +146,25 @@ ZEMErrorCode_ ZEMConvolution::CheckInput(const ZEMBlobDimension_& dim) const {
   return fits ? ZEM_OK : ZEM_FAILED;
 }
 
+ZEMErrorCode_ ZEMConvolution::CheckWeights(LogPlace place) const {
+  if (weight_ && (bias_ || !has_bias_)) return ZEM_OK;
+  ZEM_LOG_AT(kLogError, place, "no weights, layer name:%s", name_.c_str());
+  return ZEM_FAILED;
+}
+
 ZEMErrorCode_ ZEMConvolution::PrepareConv(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                           ZEMDataType_ type, Tensors& inputs, Tensors& outputs,
                                           std::shared_ptr<ZEMBuff>& in_buff,
-                                          std::shared_ptr<ZEMBuff>& out_buff, LogPlace place) {
+                                          std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
+                                          Border border) {
   ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(inputs[0]->dim());
   if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, place, "the input does not fit the parameters, layer name:%s",
-               name_.c_str());
+    const ZEMBlobDimension_ in = inputs[0]->dim();
+    ZEM_LOG_AT(kLogError, place,
+               "the input does not fit the parameters, layer name:%s, input:[%d,%d,%d,%d], "
+               "output_channel:%d, kernel:%dx%d, group:%d, weight_data_size:%d",
+               name_.c_str(), in.n, in.c, in.h, in.w, output_channel_, kernel_h_, kernel_w_, group_,
+               weight_data_size_);
     return code;
   }
   code = GenerateBlobData(type, type, rt, shape_only, inputs, outputs);
@@ -165,7 +176,8 @@ ZEMErrorCode_ ZEMConvolution::PrepareConv(std::shared_ptr<ZEMRTResource> rt, boo
     ZEM_LOG_AT(kLogError, place, "fatal error, no padding tensor for rtreousrce");
     return ZEM_NO_DATA;
   }
-  if (has_border()) {
+  const bool bordered = has_border() && border == Border::kAdded;
+  if (bordered) {
     const int x = std::max(pad_x_, 0);
     const int y = std::max(pad_y_, 0);
     code = CreateTensorWithConstValueBorder(rt, shape_only, inputs[0], pad_tensor_, y, x, y, x, 0,
@@ -176,17 +188,13 @@ ZEMErrorCode_ ZEMConvolution::PrepareConv(std::shared_ptr<ZEMRTResource> rt, boo
     }
   }
   if (shape_only) return ZEM_OK;
-  return OpenBuffs(type, has_border() ? *pad_tensor_ : *inputs[0], *outputs[0], in_buff, out_buff,
+  return OpenBuffs(type, bordered ? *pad_tensor_ : *inputs[0], *outputs[0], in_buff, out_buff,
                    place);
 }
 
 ZEMErrorCode_ ZEMConvolution::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                       Tensors& inputs, Tensors& outputs) {
-  const bool loaded = weight_ && (bias_ || !has_bias_);
-  if (!shape_only && !loaded) {
-    ZEM_LOG(kLogError, kTag, "no weights, layer name:%s", name_.c_str());
-    return ZEM_FAILED;
-  }
+  if (!shape_only && CheckWeights(kTag) != ZEM_OK) return ZEM_FAILED;
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =

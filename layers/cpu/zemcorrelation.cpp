@@ -1,6 +1,7 @@
 #include "zem/layers/cpu/zemcorrelation.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include "layers/cpu/border.h"
@@ -51,7 +52,8 @@ ZEMErrorCode_ ZEMCorrelation::Clear() {
 }
 
 ZEMCorrelation::Border ZEMCorrelation::border() const {
-  const int pad = std::max(pad_size_, 0);
+  // Room for the one more below; no tensor can have either border.
+  const int pad = std::clamp(pad_size_, 0, INT_MAX - 1);
   // The last patches of an even size reach one row and column further than the others.
   return {pad, pad + (kernel_size_ % 2 == 0)};
 }
@@ -108,7 +110,10 @@ ZEMErrorCode_ ZEMCorrelation::CheckInputs(const Tensors& inputs) const {
   }
   const ZEMBlobDimension_ output = OutputSize(a);
   if (a.n == b.n && a.h == b.h && a.w == b.w && output.h > 0 && output.w > 0) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "the inputs do not fit the parameters, layer_name:%s", name_.c_str());
+  ZEM_LOG(kLogError, kTag,
+          "the inputs do not fit the parameters, layer_name:%s, "
+          "inputs:[%d,%d,%d,%d] and [%d,%d,%d,%d]",
+          name_.c_str(), a.n, a.c, a.h, a.w, b.n, b.c, b.h, b.w);
   return ZEM_FAILED;
 }
 

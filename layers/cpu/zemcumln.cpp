@@ -115,11 +115,12 @@ void ZEMCumLN::Accumulate(int64_t values_per_step) {
   for (size_t i = 0; i < mean_.size(); ++i) {
     sum_ += mean_[i];
     square_sum_ += deviation_[i];
-    const float count = static_cast<float>(values_per_step * ++step_cnt_);
-    const float mean = sum_ / count;
-    mean_[i] = mean;
+    const double count = static_cast<double>(values_per_step * ++step_cnt_);
+    const double mean = sum_ / count;
     // Rounding can make the difference negative where all values are nearly the same.
-    deviation_[i] = std::sqrt(std::max(square_sum_ / count - mean * mean, 0.0f) + 1e-5f);
+    const double variance = std::max(square_sum_ / count - mean * mean, 0.0);
+    mean_[i] = static_cast<float>(mean);
+    deviation_[i] = std::sqrt(static_cast<float>(variance) + 1e-5f);
   }
 }
 

@@ -139,7 +139,11 @@ ZEMErrorCode_ ZEMDeconvolution::CheckInput(const ZEMBlobDimension_& dim) const {
   const ZEMBlobDimension_ output = OutputSize(dim);
   const bool fits = conv_ && conv_->CheckInput(CanvasSize(dim)) == ZEM_OK;
   if (fits && output.h > 0 && output.w > 0) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "the input does not fit the parameters, layer name:%s", name_.c_str());
+  ZEM_LOG(kLogError, kTag,
+          "the input does not fit the parameters, layer name:%s, input:[%d,%d,%d,%d], "
+          "output_channel:%d, kernel:%dx%d, group:%d, weight_data_size:%d",
+          name_.c_str(), dim.n, dim.c, dim.h, dim.w, num_output_, kernel_h_, kernel_w_, group_,
+          weight_data_size_);
   return ZEM_FAILED;
 }
 

@@ -116,9 +116,12 @@ ZEMErrorCode_ ZEMEltwise::CheckSizes(const Tensors& inputs) const {
     const auto fits = [&](int size, int other) {
       return size == other || (inputs.size() == 2 && std::min(size, other) == 1);
     };
-    if (dim.n == first.n && fits(dim.c, first.c) && fits(dim.h, first.h) && fits(dim.w, first.w)) {
-      continue;
+    if (dim.n != first.n) {
+      ZEM_LOG(kLogError, kTag, "unequal batches, %d != %d, layer_name:%s", dim.n, first.n,
+              name_.c_str());
+      return ZEM_NOT_SUPPORTED;
     }
+    if (fits(dim.c, first.c) && fits(dim.h, first.h) && fits(dim.w, first.w)) continue;
     ZEM_LOG(kLogError, kTag,
             "eltwise not support different tensor_size more than two tenser, "
             "[%d,%d,%d] != [%d,%d,%d]",

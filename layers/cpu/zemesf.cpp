@@ -26,8 +26,9 @@ ZEMErrorCode_ ZEMESF::ReadParams(ParamReader& reader) {
 LogPlace ZEMESF::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMESF::CheckInput(const ZEMBlobDimension_&) const {
-  const bool known = oper_type_ >= 0 && oper_type_ < static_cast<int>(std::size(kFunctions));
-  return known ? ZEM_OK : ZEM_NOT_SUPPORTED;
+  if (oper_type_ >= 0 && oper_type_ < static_cast<int>(std::size(kFunctions))) return ZEM_OK;
+  ZEM_LOG(kLogError, kTag, "unknown operation:%d", oper_type_);
+  return ZEM_NOT_SUPPORTED;
 }
 
 void ZEMESF::Row(const float* in, float* out, int width, int) const {

@@ -1,5 +1,7 @@
 #include "zem/layers/cpu/zemgather.h"
 
+#include <cmath>
+
 #include "core/data_types.h"
 #include "layers/cpu/planes.h"
 #include "net/param_reader.h"
@@ -89,7 +91,8 @@ ZEMErrorCode_ ZEMGather::CheckInputs(const Tensors& inputs) const {
   for (int64_t b = 0; b < data.extents[kBatch]; ++b) {
     for (int64_t ch = 0; ch < channels; ++ch) {
       const float source = IndexAt(index, b, ch);
-      if (!(source >= 0 && source < data.extents[kChannel])) return ZEM_FAILED;
+      // An index is cut towards 0.
+      if (!(source > -1 && std::trunc(source) < data.extents[kChannel])) return ZEM_FAILED;
     }
   }
   return ZEM_OK;

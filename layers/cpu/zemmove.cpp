@@ -6,7 +6,7 @@ namespace zem {
 
 ZEMErrorCode_ ZEMMoveLayer::GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                                    const Tensors& inputs) {
-  if (index != 0) {
+  if (index != 0 && !takes_further_outputs()) {
     ZEM_LOG_AT(kLogError, log_place(), "the output_idx is %d", index);
     return ZEM_FAILED;
   }
@@ -14,8 +14,10 @@ ZEMErrorCode_ ZEMMoveLayer::GetOutputblobDimension(int index, ZEMBlobDimension_&
   ZEMErrorCode_ code = Measure(ExtentsOf(inputs[0]->dim()), extents);
   if (code == ZEM_OK) code = ToDimension(extents, dim);
   if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, log_place(), "the input does not fit the parameters, layer_name:%s",
-               name_.c_str());
+    const ZEMBlobDimension_ in = inputs[0]->dim();
+    ZEM_LOG_AT(kLogError, log_place(),
+               "the input does not fit the parameters, layer_name:%s, input:[%d,%d,%d,%d]",
+               name_.c_str(), in.n, in.c, in.h, in.w);
   }
   return code;
 }
@@ -35,8 +37,9 @@ ZEMErrorCode_ ZEMMoveLayer::ForwardAs(ZEMDataType_ type, std::shared_ptr<ZEMRTRe
     ZEM_LOG_AT(kLogError, log_place(), "generate data failed, layer_name:%s", name_.c_str());
     return code;
   }
-  if (!shape_only) Move(Planes(*in), Planes(*out));
-  return ZEM_OK;
+  if (shape_only) return ZEM_OK;
+  Move(Planes(*in), Planes(*out));
+  return ZeroFurtherOutputs(outputs, type);
 }
 
 }  // namespace zem

@@ -1,29 +1,35 @@
 #include "zem/layers/cpu/zemnorm.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "layers/cpu/map_row.h"
-#include "layers/cpu/windows.h"
 #include "net/param_reader.h"
 
 namespace zem {
 namespace {
 
-// Calls work(set, index in the set, batch, channel, row) for all rows in their order.
-template <typename Work>
-void ForEachRow(const ZEMBuffFp32Proxy& view, int64_t rows_per_set, Work work) {
-  int64_t set = 0;
-  int64_t index = 0;
-  for (int b = 0; b < view.n; ++b) {
-    for (int ch = 0; ch < view.c; ++ch) {
-      for (int y = 0; y < view.h; ++y) {
-        work(set, index, b, ch, y);
-        if (++index < rows_per_set) continue;
-        index = 0;
-        ++set;
-      }
+constexpr int64_t kCachedValues = 2048;
+constexpr int64_t kMostSets = 16;
+
+// In double: a float that holds the sum of a large picture has no room for another pixel, and the
+// mean of equal values must be that very value. Eight sums don't wait for each other.
+template <typename Term>
+double SumRow(const float* row, int width, Term term) {
+  constexpr int kSums = 8;
+  double total = 0;
+  int x = 0;
+  if (width >= kSums) {
+    double sums[kSums] = {};
+    for (; x + kSums <= width; x += kSums) {
+#pragma GCC unroll kSums
+      for (int i = 0; i < kSums; ++i) sums[i] += term(row[x + i]);
     }
+    total =
+        ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
+  for (; x < width; ++x) total += term(row[x]);
+  return total;
 }
 
 }  // namespace
@@ -38,26 +44,46 @@ void ZEMNormLayer::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& o
   const int64_t rows = int64_t{out.n} * out.c * out.h;
   if (rows == 0 || out.w == 0) return;
   const int64_t rows_per_set = RowsPerSet({out.n, out.c, out.h, out.w});
-  const int sets = static_cast<int>(rows / rows_per_set);
-  const Window set = {.h = static_cast<int>(rows_per_set), .w = out.w, .row = out.row_stride};
-  const WindowGrid grid = {.w = sets, .src_column = rows_per_set * out.row_stride};
-  mean_.resize(sets);
-  scale_.resize(sets);
+  const double count = static_cast<double>(rows_per_set * out.w);
+  // The rows of all planes follow each other.
+  const auto from = [&](int64_t row) { return in.data + row * in.row_stride; };
+  const auto to = [&](int64_t row) { return out.data + row * out.row_stride; };
+  // As many sets at a time as stay in the cache: one small set alone waits for its own divisions.
+  const int64_t at_once = std::clamp<int64_t>(kCachedValues / (rows_per_set * out.w), 1, kMostSets);
+  int channel = 0;  // of the next row to be scaled
+  int y = 0;
+  for (int64_t first = 0; first < rows; first += at_once * rows_per_set) {
+    const int64_t sets = std::min(at_once, (rows - first) / rows_per_set);
+    const auto for_each_row = [&](auto work) {
+      int64_t row = first;
+      for (int64_t set = 0; set < sets; ++set) {
+        for (int64_t index = 0; index < rows_per_set; ++index) work(set, index, row++);
+      }
+    };
+    double sums[kMostSets] = {};
+    double squares[kMostSets] = {};
+    float means[kMostSets];
+    float scales[kMostSets];
 
-  AverageWindows(set, grid, in.data, mean_.data());
-  ForEachRow(out, rows_per_set, [&](int64_t set, int64_t, int b, int ch, int y) {
-    const float mean = mean_[set];
-    MapRow(in.row(b, ch, y), out.row(b, ch, y), out.w, [=](float x) { return x - mean; });
-  });
-  SumSquares(set, grid, out.data, scale_.data());
-  const float count = static_cast<float>(rows_per_set * out.w);
-  for (float& scale : scale_) {
-    const float deviation = std::sqrt(scale / count + eps_);
-    scale = deviation == 0 ? 0 : 1.0f / deviation;  // a flat set is all 0 by now
+    for_each_row([&](int64_t set, int64_t, int64_t row) {
+      sums[set] += SumRow(from(row), in.w, [](double x) { return x; });
+    });
+    for (int64_t set = 0; set < sets; ++set) means[set] = static_cast<float>(sums[set] / count);
+    for_each_row([&](int64_t set, int64_t, int64_t row) {
+      MapRow(from(row), to(row), out.w, [mean = means[set]](float x) { return x - mean; });
+      squares[set] += SumRow(to(row), out.w, [](double x) { return x * x; });
+    });
+    for (int64_t set = 0; set < sets; ++set) {
+      const float deviation = std::sqrt(static_cast<float>(squares[set] / count) + eps_);
+      scales[set] = deviation == 0 ? 0 : 1.0f / deviation;  // a flat set is all 0 by now
+    }
+    for_each_row([&](int64_t set, int64_t index, int64_t row) {
+      ScaleRow(to(row), out.w, scales[set], channel, index);
+      if (++y < out.h) return;
+      y = 0;
+      if (++channel == out.c) channel = 0;
+    });
   }
-  ForEachRow(out, rows_per_set, [&](int64_t set, int64_t index, int b, int ch, int y) {
-    ScaleRow(out.row(b, ch, y), out.w, scale_[set], ch, index);
-  });
 }
 
 }  // namespace zem

@@ -26,13 +26,16 @@ ZEMErrorCode_ ZEMPooling::ReadParams(ParamReader& reader) {
       .IntPair("kernel_size", "kernel_w", kernel_w_, "kernel_h", kernel_h_)
       .IntPair("stride", "stride_w", stride_w_, "stride_h", stride_h_);
   if (reader.Has("pad")) {
-    reader.Int("pad", pad_h_begin_, 0);
+    reader.Int("pad", pad_h_begin_);
     pad_w_begin_ = pad_h_end_ = pad_w_end_ = pad_h_begin_;
   } else {
-    reader.Int("pad_h_begin", pad_h_begin_, 0)
-        .Int("pad_w_begin", pad_w_begin_, 0)
-        .Int("pad_h_end", pad_h_end_, 0)
-        .Int("pad_w_end", pad_w_end_, 0);
+    reader.Int("pad_h_begin", pad_h_begin_)
+        .Int("pad_w_begin", pad_w_begin_)
+        .Int("pad_h_end", pad_h_end_)
+        .Int("pad_w_end", pad_w_end_);
+  }
+  for (int* pad : {&pad_h_begin_, &pad_w_begin_, &pad_h_end_, &pad_w_end_}) {
+    *pad = std::max(*pad, 0);
   }
   reader.Flag("global_pooling", global_pooling_);
   // The global form has no use for a window, and its descriptions often say 0.

@@ -55,8 +55,9 @@ ZEMErrorCode_ ZEMSameShapeLayer::CalcLayerGflops(std::shared_ptr<ZEMRTResource>,
 ZEMErrorCode_ ZEMSameShapeLayer::CheckAndLog(const ZEMTensor& input) const {
   const ZEMErrorCode_ code = CheckInput(input.dim());
   if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, log_place(), "the input does not fit the parameters, layer_name:%s",
-               name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(),
+               "the input does not fit the parameters, layer_name:%s, input:[%d,%d,%d,%d]",
+               name_.c_str(), input.n(), input.c(), input.h(), input.w());
   }
   return code;
 }

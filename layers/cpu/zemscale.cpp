@@ -11,9 +11,13 @@ constexpr char kTag[] = "zem.ZEMScale";
 }  // namespace
 
 ZEMErrorCode_ ZEMScale::ReadParams(ParamReader& reader) {
-  return reader.Int("input_channel_cnt", input_channel_cnt_, 0)
-      .Flag("scale_bias", has_bias_)
-      .code();
+  reader.Int("input_channel_cnt", input_channel_cnt_, 0);
+  if (!reader.is_text()) return reader.Flag("scale_bias", has_bias_).code();
+  // Unlike other flags this one is no number: models with "01" here have no addends.
+  std::string flag;
+  reader.Text("scale_bias", flag);
+  has_bias_ = flag == "1";
+  return reader.code();
 }
 
 ZEMErrorCode_ ZEMScale::LoadBin(std::istream& weights) {

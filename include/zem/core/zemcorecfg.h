@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <set>
@@ -13,7 +14,7 @@
 namespace zem {
 
 // The process-wide configuration. It has no lock: hosts set it before they start the work that
-// reads it. The three flags may be read from any thread.
+// reads it. The three flags and IsRuledOut may be read from any thread.
 class ZEM_API ZEMCoreConfig {
  public:
   // 17 and an untouched value when the key is absent.
@@ -29,6 +30,8 @@ class ZEM_API ZEMCoreConfig {
   // Runs a core configuration file. Any path but the loaded one first empties everything above.
   ZEMErrorCode_ SetConfigFile(const std::string& path);
 
+  // Whether a loaded file gives the running mode a support code other than 0.
+  bool IsRuledOut(ZEMRunningMode_ mode) const { return config_loaded_ && (ruled_out_ >> mode & 1); }
   bool is_block_list_set() const { return block_list_set_; }
   bool is_config_loaded() const { return config_loaded_; }
   bool is_decoder_hwaccels_enabled() const { return decoder_hwaccels_enabled_; }
@@ -41,7 +44,8 @@ class ZEM_API ZEMCoreConfig {
   std::atomic<bool> block_list_set_{false};
   std::atomic<bool> config_loaded_{false};
   std::atomic<bool> decoder_hwaccels_enabled_{false};
-  std::string config_file_;  // empty unless one is loaded
+  std::atomic<uint64_t> ruled_out_{0};  // a bit for each mode
+  std::string config_file_;             // empty unless one is loaded
 };
 
 }  // namespace zem

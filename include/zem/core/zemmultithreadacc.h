@@ -21,6 +21,9 @@ class ZEM_API ZEMMultiThreadAcc {
   // job or another thread, runs where it is handed over.
   virtual ZEMErrorCode_ RunTasks(std::vector<std::function<void()>>& jobs, int requested) = 0;
   virtual ZEMErrorCode_ Stop() = 0;
+  // Between the two, workers that have nothing to do stay awake for a while.
+  virtual void BeginRequest() {}
+  virtual void EndRequest() {}
 
   int acc_thread_cnt() const { return acc_thread_cnt_; }
 

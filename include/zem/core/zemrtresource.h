@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -23,6 +24,14 @@ class ZEMNetPool;
 class ZEMPerfCounter;
 class ZEMRTResourceMgr;
 class ZEMTensor;
+
+// Scratch memory for several threads. Each piece begins on a cache line.
+struct ScratchPieces {
+  float* data;
+  int64_t apart;
+
+  float* operator[](int piece) const { return data + piece * apart; }
+};
 
 // What a context's layers, buffers and nets work with while they run: the worker pool, the tensor
 // memory, each net's tensors. One request at a time; only the per-net maps are locked.
@@ -51,8 +60,14 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   ZEMErrorCode_ GetTensorMemBlockMgr4Net(ZEMNet* net,
                                          std::shared_ptr<ZEMTensorMemBlockMgr4Net>& blocks);
   ZEMErrorCode_ RemoveTensorMap4Net(ZEMNet* net);
-  // At least `size` bytes that layers share as scratch memory; an earlier pointer may be stale.
+  // At least `size` bytes, on a cache line, that layers share as scratch memory. An earlier pointer
+  // may be stale, and what it held is gone. Throws std::bad_alloc.
   void* GetSharedWorkSpace(size_t size);
+  // The same memory in `pieces` of at least `floats` each. Piece i lies where it lay for the last
+  // layer, so a worker's scratch stays in its own cache.
+  ScratchPieces GetSharedWorkSpace(int pieces, int64_t floats);
+  // run(work, band) for every band, on the pool. Layers call it through core/bands.h.
+  void RunBands(int bands, const void* work, void (*run)(const void* work, int band));
 
   // The engine's request on cur_calculate_net() begins: the first planned_bytes of the tensor
   // memory cache are the net's planned blocks. Whoever takes tensor memory without a net does so
@@ -66,6 +81,9 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   ZEMTensorMemCache& tensor_mem_cache() { return tensor_mem_cache_; }
   bool use_tensor_mem_cache() const { return use_tensor_mem_cache_; }
   void set_use_tensor_mem_cache(bool use) { use_tensor_mem_cache_ = use; }
+  // Whether the layers of this request share their rows among the threads; copies then do too.
+  bool shares_rows() const { return shares_rows_; }
+  void set_shares_rows(bool shares) { shares_rows_ = shares; }
   std::thread::id thread_id() const { return thread_id_; }
   void set_thread_id(const std::thread::id& id) { thread_id_ = id; }
   ZEMNet* cur_calculate_net() const { return cur_calculate_net_; }
@@ -81,7 +99,9 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   ZEMTensorMemCache tensor_mem_cache_;
   std::vector<uint8_t> shared_work_space_;
   std::thread::id thread_id_;
+  std::vector<std::function<void()>> band_jobs_;  // of the running layer, kept for its memory
   bool inited_ = false;
+  bool shares_rows_ = false;
   bool use_tensor_mem_cache_ = true;
   std::mutex mutex_;
   ZEMNet* cur_calculate_net_ = nullptr;

@@ -73,11 +73,16 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
 
-  // All that a form does before it computes, in its own data type (ZEM_FP32 or ZEM_INT8): checks
-  // the input, sizes the output, adds the border and, unless shape_only, gives the buffers.
+  enum class Border { kAdded, kLeftToCaller };
+
+  // 18 and a log line when the float weights were never loaded.
+  ZEMErrorCode_ CheckWeights(LogPlace place) const;
+  // All that a form does before it computes, in its own data type: checks the input, sizes the
+  // output, adds the border (to ZEM_FP32 or ZEM_INT8) and, unless shape_only, gives the buffers.
   ZEMErrorCode_ PrepareConv(std::shared_ptr<ZEMRTResource> rt, bool shape_only, ZEMDataType_ type,
                             Tensors& inputs, Tensors& outputs, std::shared_ptr<ZEMBuff>& in_buff,
-                            std::shared_ptr<ZEMBuff>& out_buff, LogPlace place);
+                            std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
+                            Border border = Border::kAdded);
   // What the plain Forward computes when all is prepared.
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) const;
   // Slides one window over the planes of every group. `weights` holds one for each of the window's

@@ -31,8 +31,9 @@ class ZEM_API ZEMCumLN : public ZEMPlanarLayer {
   // all values up to it.
   void Accumulate(int64_t values_per_step);
 
-  float sum_ = 0;  // of the stream
-  float square_sum_ = 0;
+  // Of the stream. After some hours a float would have no room for another step.
+  double sum_ = 0;
+  double square_sum_ = 0;
   int64_t step_cnt_ = 0;
   std::vector<float> mean_;  // one for every step of the running Forward
   std::vector<float> deviation_;

@@ -25,6 +25,8 @@ class ZEM_API ZEMMoveLayer : public ZEMLayer {
   // The output's extents, or 18 when the input doesn't fit the parameters.
   virtual ZEMErrorCode_ Measure(const Extents& in, Extents& out) const = 0;
   virtual void Move(const Planes& in, const Planes& out) const = 0;
+  // Outputs behind the first get its size and zeros; else they answer 18.
+  virtual bool takes_further_outputs() const { return true; }
 
   // Forward with another type of planes.
   ZEMErrorCode_ ForwardAs(ZEMDataType_ type, std::shared_ptr<ZEMRTResource> rt, bool shape_only,

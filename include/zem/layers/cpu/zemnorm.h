@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "zem/layers/cpu/zemsameshape.h"
 
 namespace zem {
@@ -23,10 +21,6 @@ class ZEM_API ZEMNormLayer : public ZEMSameShapeLayer {
   virtual void ScaleRow(float* row, int width, float scale, int channel, int64_t index) const = 0;
 
   float eps_ = 0;  // added to a variance; text lines add nothing
-
- private:
-  std::vector<float> mean_;  // of every set in the running Forward
-  std::vector<float> scale_;
 };
 
 }  // namespace zem

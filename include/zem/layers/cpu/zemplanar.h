@@ -8,8 +8,7 @@
 namespace zem {
 
 // The base of layers that compute one output from all of their inputs, in planar floats and never
-// in place: a subclass is a loader, a check and Compute. A form for another instruction set
-// replaces Compute.
+// in place: a subclass is a loader, a check and Compute. Its form for AVX2 is an AvxForm.
 class ZEM_API ZEMPlanarLayer : public ZEMLayer {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,

@@ -6,7 +6,7 @@
 namespace zem {
 
 // The base of layers whose output has their input's shape, and that work in place as well: a
-// subclass is a loader, a check and Compute. A form for another instruction set replaces Compute.
+// subclass is a loader, a check and Compute. Its form for AVX2 is an AvxForm.
 class ZEM_API ZEMSameShapeLayer : public ZEMLayer {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,

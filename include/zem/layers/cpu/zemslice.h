@@ -11,6 +11,7 @@ class ZEM_API ZEMSlice : public ZEMMoveLayer {
   LogPlace log_place() const override;
   ZEMErrorCode_ Measure(const Extents& in, Extents& out) const override;
   void Move(const Planes& in, const Planes& out) const override;
+  bool takes_further_outputs() const override { return false; }
 
   // Negative numbers count from the end, and so does an end of 0.
   int start_ = 0;

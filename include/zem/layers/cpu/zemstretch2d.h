@@ -9,6 +9,7 @@ class ZEM_API ZEMStretch2d : public ZEMNearestUpsample {
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;
+  bool takes_further_outputs() const override { return false; }
 };
 
 }  // namespace zem

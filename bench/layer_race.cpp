@@ -1,0 +1,144 @@
+#include "bench/layer_race.h"
+
+#include <ctime>
+#include <iterator>
+#include <sstream>
+#include <stdexcept>
+
+#include <json/json.h>
+
+#include "bench/layer_loop.h"
+#include "zem/core/zemmultithreadacc.h"
+#include "zem/engine/zemcontext.h"
+#include "zem/net/zemlayerreg.h"
+
+namespace zem::bench {
+namespace {
+
+void Require(ZEMErrorCode_ code, const std::string& what) {
+  if (code != ZEM_OK) throw std::runtime_error(what + " answers " + std::to_string(code));
+}
+
+ZEMErrorCode_ LoadParams(ZEMLayer& layer, const std::string& params) {
+  std::istringstream text(params);
+  if (params.starts_with('{')) {
+    Json::Value json;
+    text >> json["layer_param"];
+    return layer.LoadParamJson(json, true);
+  }
+  std::list<std::string> tokens{std::istream_iterator<std::string>(text), {}};
+  return layer.LoadParam(tokens, true);
+}
+
+double Now(Clock clock) {
+  timespec time;
+  clock_gettime(clock == Clock::kThread ? CLOCK_THREAD_CPUTIME_ID : CLOCK_MONOTONIC, &time);
+  return time.tv_sec + time.tv_nsec * 1e-9;
+}
+
+// The time of one run with warm caches. Short runs are repeated: reading a clock takes time too.
+double TimeOf(const std::function<void()>& run, Clock clock) {
+  double start = Now(clock);
+  run();
+  const double cold = Now(clock) - start;
+  if (cold > 0.02) return cold;
+  const int runs = static_cast<int>(std::clamp(200e-6 / cold, 1.0, 200.0));
+  start = Now(clock);
+  for (int i = 0; i < runs; ++i) run();
+  return (Now(clock) - start) / runs;
+}
+
+// The library's lines would stand between the figures.
+const bool g_quiet = (ZEMSetLogFuncSimple([](int, const char*) {}), true);
+
+}  // namespace
+
+Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
+  ZEMInitParam_* param = nullptr;
+  Require(ZEMGetInitParam4CPU(setup.threads, &param), "ZEMGetInitParam4CPU");
+  Require(ZEMInitialize(param, &context_), "ZEMInitialize");
+  rt_ = static_cast<ZEMContextInterface*>(context_)->rt_resource_mgr()->rtresource();
+  rt_->set_use_tensor_mem_cache(false);
+
+  InitLayerMap();
+  layer_ = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(mode).at(setup.type)();
+  layer_->set_layer_type(setup.type);
+  layer_->set_default_thread_cnt(setup.threads);
+  Require(LoadParams(*layer_, setup.params), setup.type + " " + setup.params);
+  const std::vector<float> weights = Values(setup.weights);
+  std::istringstream file(
+      std::string(reinterpret_cast<const char*>(weights.data()), weights.size() * sizeof(float)));
+  Require(layer_->LoadBin(file), "LoadBin of " + setup.type);
+  Require(layer_->SyncParamToDev(), "SyncParamToDev of " + setup.type);
+
+  for (const ZEMBlobDimension_& dim : setup.inputs) {
+    std::vector<float> values = Values(size_t{1} * dim.n * dim.c * dim.h * dim.w);
+    inputs_.push_back(test::MakeTensor(dim.n, dim.c, dim.h, dim.w));
+    inputs_.back()->SyncFromCustomBuff(rt_, ZEM_FP32, ZEM_FP32, values.data());
+  }
+  for (int i = 0; i < setup.outputs; ++i) outputs_.push_back(std::make_shared<ZEMTensor>());
+  Run();
+}
+
+Layer::~Layer() {
+  layer_ = nullptr;
+  inputs_.clear();
+  outputs_.clear();
+  rt_ = nullptr;
+  ZEMUninitialize(context_);
+}
+
+void Layer::Run() {
+  rt_->acc_threads()->BeginRequest();
+  const ZEMErrorCode_ code = layer_->Forward(rt_, false, inputs_, outputs_);
+  rt_->acc_threads()->EndRequest();
+  Require(code, layer_->layer_type());
+}
+
+void Race(benchmark::State& state, const std::function<void()>& work,
+          const std::vector<Rival>& rivals, Clock clock) {
+  constexpr int kLeastRounds = 3;
+  double own = 1e9;
+  std::vector<double> best(rivals.size(), 1e9);
+  for (auto _ : state) {
+    for (int round = 0; round < kLeastRounds; ++round) {
+      own = std::min(own, TimeOf(work, clock));
+      for (size_t i = 0; i < rivals.size(); ++i)
+        best[i] = std::min(best[i], TimeOf(rivals[i].run, clock));
+    }
+  }
+  state.counters["us"] = own * 1e6;
+  for (size_t i = 0; i < rivals.size(); ++i)
+    state.counters["times_" + rivals[i].name] = best[i] / own;
+}
+
+void AddRow(const std::string& name, std::function<void(benchmark::State&)> row) {
+  benchmark::RegisterBenchmark(name.c_str(),
+                               [row](benchmark::State& state) {
+                                 try {
+                                   row(state);
+                                 } catch (const std::exception& error) {
+                                   state.SkipWithError(error.what());
+                                 }
+                               })
+      ->Iterations(5)
+      ->Unit(benchmark::kMillisecond);
+}
+
+void RaceAvxLayer(benchmark::State& state, const Layer::Setup& setup, std::vector<Rival> more) {
+  Layer plain(ZEMRUNNINGMODE_C, setup);
+  Layer avx(ZEMRUNNINGMODE_AVX, setup);
+  more.push_back({"plain", [&] { plain.Run(); }});
+  {
+    const test::RuledOut eight_lanes({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
+    Race(
+        state, [&] { avx.Run(); }, more);
+  }
+  if (!UseAvx512()) return;
+  double wide = 1e9;
+  for (int round = 0; round < 15; ++round)
+    wide = std::min(wide, TimeOf([&] { avx.Run(); }, Clock::kThread));
+  state.counters["gain_of_16_lanes"] = state.counters["us"] / 1e6 / wide;
+}
+
+}  // namespace zem::bench

@@ -1,0 +1,22 @@
+#include "zem/config/instruction_sets.h"
+
+#include "zem/config/zemdevinfo.h"
+#include "zem/core/zemglobal.h"
+
+namespace zem {
+namespace {
+
+bool IsAllowed(ZEMRunningMode_ mode) {
+  return !GetGlobalInstance()->core_config().IsRuledOut(mode);
+}
+
+}  // namespace
+
+bool UseAvx2() { return ZEMDevInfo::IsSupportAVX2Inner() && IsAllowed(ZEMRUNNINGMODE_AVX); }
+
+bool UseAvx512() {
+  return ZEMDevInfo::IsSupportAVX512FInner() && ZEMDevInfo::IsSupportFMAInner() && UseAvx2() &&
+         IsAllowed(ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32);
+}
+
+}  // namespace zem

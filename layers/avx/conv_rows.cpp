@@ -1,0 +1,68 @@
+// The convolutions that are computed in rows.
+#include "layers/avx/conv_rows.h"
+
+#include "layers/avx/conv_matrix.h"
+#include "layers/avx/rows.h"
+
+namespace zem {
+
+ConvRows::Kind ConvRows::KindOf(const ConvGeometry& g, int inputs, int outputs) {
+  const int kernel = g.kernel_w, stride = g.stride_w;
+  if (g.kernel_h != kernel || g.stride_h != stride || g.dilate_x != 1 || g.dilate_y != 1)
+    return kNone;
+  const bool in_the_middle = g.pad_x == kernel / 2 && g.pad_y == kernel / 2;
+  if (kernel == 1) return g.group == 1 && stride == 1 && in_the_middle ? kPoints : kNone;
+  const bool depthwise = g.group == inputs && g.group == outputs;
+  if (depthwise && in_the_middle &&
+      ((kernel == 3 && stride <= 2) || (kernel == 5 && stride == 1))) {
+    return kDepthwise;
+  }
+  const bool few_inputs = g.group == 1 && inputs < 8 && outputs >= 4;
+  return few_inputs && kernel == 3 && stride == 1 ? kColumns : kNone;
+}
+
+ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                   const ConvAVXState& state)
+    : kind_(KindOf(state, in.c, out.c)), in_(in), out_(out), state_(state) {
+  std::vector<float>& packed = state.forms->rows;
+  if (kind_ == kDepthwise) {
+    state.forms->zeros.resize(in.row_stride + 64);
+  } else if (packed.empty() && kind_ == kPoints) {
+    packed.resize(PackedSize(out.c, in.c));
+    state.kernels().pack(state.weight(), out.c, in.c, packed.data());
+  } else if (packed.empty()) {
+    packed.resize(6 * PackedSize(out.c, in.c * 3));
+    state.kernels().pack_columns(state.weight(), out.c, in.c, packed.data());
+  }
+}
+
+int ConvRows::RowStep() const { return kind_ == kColumns ? 4 : 1; }  // rows that share a transform
+
+double ConvRows::RowWork() const { return state_.Work(in_, out_) / out_.h / out_.n; }
+
+int64_t ConvRows::RowScratch(int) const {
+  if (kind_ == kColumns) return state_.kernels().column_scratch(state_.Job(in_, 0, 0, out_));
+  return kind_ == kPoints ? int64_t{kPointColumns} * in_.c : 0;
+}
+
+void ConvRows::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, float* scratch) const {
+  ConvJob job = state_.Job(in_, picture, first, out);
+  job.weights = kind_ == kDepthwise ? state_.weight() : state_.forms->rows.data();
+  if (kind_ == kDepthwise) return state_.kernels().depthwise(job, state_.forms->zeros.data());
+  if (kind_ == kColumns) return state_.kernels().columns(job, scratch);
+  // Rows follow each other, padding and all, so they are one long row.
+  const PackedProduct packed = {state_};
+  ZEMgemm_avx(job.weights, in_.row(picture, 0, first), out.data, out.c, out.h * out.row_stride,
+              in_.c, in_.c, in_.plane_stride, out.plane_stride, scratch, &packed);
+}
+
+void ConvInRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                const ConvAVXState& state) {
+  const ConvRows::Kind kind = ConvRows::KindOf(state, in.c, out.c);
+  // Few columns leave most lanes of a row empty; then outputs go into the lanes.
+  if (kind == ConvRows::kNone || (kind == ConvRows::kPoints && out.w < 8))
+    return ConvInStrips(in, out, state);
+  MakeAllRows(*state.rt, state.thread_num, ConvRows(in, out, state), out);
+}
+
+}  // namespace zem

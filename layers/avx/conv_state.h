@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "layers/avx/kernels/conv.h"
+
+namespace zem {
+
+class ZEMRTResource;
+
+// What a convolution keeps from run to run: its weights in the orders of the kernels, each made
+// when a frame first needs it, and arrays that would otherwise be allocated on every run.
+struct ConvForms {
+  // All that the forms depend on. The arrays are held, since an address can come back.
+  struct Source {
+    std::shared_ptr<float> weight;
+    std::shared_ptr<float> bias;  // null: none
+    int inputs = 0;
+    int outputs = 0;
+    ConvGeometry geometry = {};
+    const ConvKernels* kernels = nullptr;
+
+    bool operator==(const Source&) const = default;
+  };
+
+  // Drops what was made from anything else.
+  void MakeFrom(const Source& from);
+
+  Source source;
+  std::vector<float> bias;
+  std::vector<float> rows, strips, narrow, tiles[2];
+  std::vector<float> zeros;     // a row outside the picture
+  std::vector<int64_t> places;  // of a strip's taps
+};
+
+// One run of a convolution.
+struct ConvAVXState : ConvGeometry {
+  ConvForms* forms;
+  ZEMRTResource* rt;
+  int thread_num;
+  float slope = 1;  // as in ConvJob
+
+  const ConvKernels& kernels() const { return *forms->source.kernels; }
+  const float* weight() const { return forms->source.weight.get(); }
+  // Rows [first, first + rows.h) of one picture. The weights are left to the caller.
+  ConvJob Job(const ZEMBuffFp32Proxy& in, int picture, int first,
+              const ZEMBuffFp32Proxy& rows) const;
+  // Vectors of 8 that go through an instruction when every product is made.
+  double Work(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) const;
+};
+using ZEMConvAVXParam = ConvAVXState;
+
+// The routines. They write the whole output from an input without a border, and throw
+// std::bad_alloc when memory can't be had. Each hands shapes that it isn't made for to the one
+// before it.
+using ConvAVXKernelFunc = void (*)(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                                   const ConvAVXState& state);
+// Any shape, over packed strips of rows: dense, or narrow for less than 8 columns.
+void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                  const ConvAVXState& state);
+// 1x1, depthwise, and 3x3 of few input channels, straight from the input's rows.
+void ConvInRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, const ConvAVXState& state);
+// 3x3 and 5x5 by the tile filter, where that is faster.
+void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                 const ConvAVXState& state);
+
+// Whether the tile filter with tiles of 6 or 8 is worth its transforms for an output of this size.
+bool TilesBeatDirect(int tile, int kernel, int height, int width);
+
+inline int64_t RoundUp(int64_t value, int64_t multiple) {
+  return (value + multiple - 1) / multiple * multiple;
+}
+
+}  // namespace zem

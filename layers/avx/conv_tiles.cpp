@@ -1,0 +1,82 @@
+// Convolutions with the tile filter.
+#include <algorithm>
+
+#include "core/bands.h"
+#include "layers/avx/conv_state.h"
+
+namespace zem {
+namespace {
+
+constexpr int kTransform = 12;  // products of a tile that take as long as transforming it
+
+// Whether bands take tiles, or else output channels, because few tiles don't fill the lanes of
+// every band. Then each band transforms the whole input.
+bool FasterByRows(int tiles, int lanes, int outputs, int bands) {
+  const auto parts = [](int count, int size) { return (count + size - 1) / size; };
+  const int64_t by_rows = int64_t{parts(parts(tiles, bands), lanes)} * (outputs + kTransform);
+  const int64_t by_outputs =
+      int64_t{parts(tiles, lanes)} * (parts(parts(outputs, 8), bands) * 8 + kTransform);
+  return by_rows <= by_outputs;
+}
+
+// Products for each pair of channels. The number of lanes must not count, or the bits differ.
+int64_t TileCost(int tile, int kernel, int height, int width) {
+  const int side = tile - kernel + 1;
+  const int64_t tiles = int64_t{(height + side - 1) / side} * ((width + side - 1) / side);
+  return tile * tile * RoundUp(tiles, 8);
+}
+
+// 6 or 8, or 0 where another way is faster.
+int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
+  const int kernel = g.kernel_w;
+  if (g.group != 1 || g.kernel_h != kernel || (kernel != 3 && kernel != 5) || g.stride_w != 1 ||
+      g.stride_h != 1 || g.dilate_x != 1 || g.dilate_y != 1 || inputs < 8 || out.c < 4) {
+    return 0;
+  }
+  const int tile = TileCost(6, kernel, out.h, out.w) < TileCost(8, kernel, out.h, out.w) ? 6 : 8;
+  return TilesBeatDirect(tile, kernel, out.h, out.w) ? tile : 0;
+}
+
+}  // namespace
+
+// Transforms take time too: measured in 124 shapes, this is within a tenth of the faster way.
+bool TilesBeatDirect(int tile, int kernel, int height, int width) {
+  const int64_t direct = int64_t{kernel} * kernel * height * RoundUp(width, width < 8 ? 1 : 8);
+  return 1.4 * TileCost(tile, kernel, height, width) <= direct;
+}
+
+void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                 const ConvAVXState& state) {
+  const int tile = TileSize(state, in.c, out);
+  if (tile == 0) return ConvInRows(in, out, state);
+  const ConvKernels& kernels = state.kernels();
+  const TileKernels& filter = kernels.tiles(tile, state.kernel_w);
+  std::vector<float>& weights = state.forms->tiles[tile == 8];
+  if (weights.empty()) {
+    weights.resize(tile * tile * PackedSize(out.c, in.c));
+    filter.pack(state.weight(), out.c, in.c, weights.data());
+  }
+  ConvJob whole = state.Job(in, 0, 0, out);
+  whole.weights = weights.data();
+  const int tiles = filter.tiles(whole);
+  const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
+  const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
+  const int bands = BandsFor(work, state.thread_num);
+  const bool by_rows = FasterByRows(tiles, kernels.lanes, out.c, bands);
+  constexpr int kStrip = 48;  // what the registers of 16 lanes hold, and the cache
+  const int most = by_rows ? (tiles + bands - 1) / bands : tiles;
+  const int strips = (most + kStrip - 1) / kStrip;
+  const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, filter.scratch(whole, kStrip));
+  ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
+    const Band own = by_rows ? PartOf({0, tiles}, 1, band, bands) : Band{0, tiles};
+    const Band channels = by_rows ? Band{0, out.c} : PartOf({0, out.c}, 8, band, bands);
+    const Band strip = PartOf(own, kernels.lanes, piece % strips, strips);
+    if (strip.size() == 0 || channels.size() == 0) return;
+    ConvJob job = whole;
+    job.in.data = in.plane(piece / strips, 0);
+    job.out.data = out.plane(piece / strips, 0);
+    filter.run(job, {strip.first, strip.size(), channels.first, channels.end}, scratch[worker]);
+  });
+}
+
+}  // namespace zem

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "zem/core/zembuff_proxy.h"
+
+namespace zem {
+
+struct ConvGeometry {
+  int kernel_h, kernel_w;
+  int stride_h, stride_w;
+  int pad_y, pad_x;  // 0 or more
+  int dilate_y, dilate_x;
+  int group;
+
+  bool operator==(const ConvGeometry&) const = default;
+};
+
+// Some rows of a convolution's output, for one picture.
+struct ConvJob : ConvGeometry {
+  ZEMBuffFp32Proxy in;   // the whole input, without a border
+  ZEMBuffFp32Proxy out;  // the wanted rows only
+  int first;             // where they stand in the whole output
+  const float* weights;  // packed for the kernel
+  const float* bias;     // of every output channel, then kSpareBiases zeros
+  float slope;           // of a ReLU behind the convolution; 1 where there is none
+};
+inline constexpr int kSpareBiases = 64;
+
+// Where the general kernels find the input rows that a strip of output rows needs. At stride s,
+// column c of a packed row stands in run c % s at place c / s: every tap reads neighbouring floats.
+struct StripLayout {
+  bool in_place;          // nothing is packed: the input has neither border nor stride
+  bool flat;              // the strip is one long row for the kernel
+  int64_t pitch;          // floats from a row to the next
+  int64_t run;            // from a run to the next
+  int64_t plane;          // from a channel to the next
+  int taps;               // input channels of a group x elements of the kernel
+  const int64_t* places;  // of all taps
+};
+
+// Tiles [first, first + count) for output channels [begin, end); begin is a multiple of 8.
+struct TileRange {
+  int first, count, begin, end;
+};
+
+// The tile filter for one size of tiles and of kernels. Its job holds the whole output.
+struct TileKernels {
+  int (*tiles)(const ConvJob&);
+  void (*pack)(const float* weights, int outputs, int inputs, float* packed);
+  int64_t (*scratch)(const ConvJob&, int tiles);  // floats
+  void (*run)(const ConvJob&, const TileRange&, float* scratch);
+};
+
+// The convolution's kernels. Scratch memory begins on a cache line. Weights that one instance has
+// packed don't fit another.
+struct ConvKernels {
+  int lanes;
+
+  // Weights of `outputs` sums of `products` each, for all kernels without an order of their own.
+  void (*pack)(const float* weights, int outputs, int products, float* packed);
+  void (*dense)(const ConvJob&, const StripLayout&, float* scratch);
+  void (*pack_narrow)(const float* weights, int outputs, int products, float* packed);
+  void (*narrow)(const ConvJob&, const StripLayout&, float* scratch);
+  // Unless the input is `in_cache`, it goes through kPointColumns floats of scratch a channel.
+  void (*points)(const ConvJob&, bool in_cache, float* scratch);
+  // `zeros` is as long as an input row.
+  void (*depthwise)(const ConvJob&, const float* zeros);
+  void (*pack_columns)(const float* weights, int outputs, int inputs, float* packed);
+  int64_t (*column_scratch)(const ConvJob&);
+  void (*columns)(const ConvJob&, float* scratch);
+  const TileKernels& (*tiles)(int tile, int kernel);
+
+  static const ConvKernels kAvx, kFma, kAvx512;
+};
+inline constexpr int kPointColumns = 48;
+
+// Floats that `pack` writes.
+ZEM_ALWAYS_INLINE int64_t PackedSize(int outputs, int64_t products) {
+  return (int64_t{outputs} + 3) / 4 * 4 * products;
+}
+
+}  // namespace zem

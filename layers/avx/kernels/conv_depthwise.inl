@@ -1,0 +1,129 @@
+#include "layers/avx/kernels/products.h"
+
+// Depthwise 3x3 at stride 1 or 2, and 5x5 at stride 1, whose outputs lie at the middle of their
+// inputs: straight from the input, without a packed border.
+namespace zem {
+namespace {
+
+// Up to 8 lanes load the columns of each tap. 16 lanes load every input once and shift it in
+// registers: a load across two cache lines costs as much as two. From one step to the next, `here`
+// holds the columns at x, or the odd ones at stride 2, and `before` those in front of them.
+template <class I, int K, int R, int S>
+struct DepthwiseRows {
+  using V = typename I::V;
+  static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
+
+  const float* rows[kInputs];
+  V weights[K * K], bias, slope;
+  V before[kInputs], here[kInputs];
+  int width;
+
+  template <bool kEdge>
+  ZEM_ALWAYS_INLINE V Columns(int row, int x) const {
+    return kEdge ? I::LoadWithin(rows[row], x, width) : I::Load(rows[row] + x);
+  }
+
+  template <bool kEdge>
+  ZEM_ALWAYS_INLINE void LoadTaps(int row, int x, V (&tap)[K]) {
+    if constexpr (S == 1 && I::kLanes == 8) {
+#pragma GCC unroll 5
+      for (int q = 0; q < K; ++q) tap[q] = Columns<kEdge>(row, x + q - kHalf);
+    } else if constexpr (S == 1) {
+      const V next = Columns<kEdge>(row, x + I::kLanes);
+      tap[kHalf - 1] = I::OneBack(before[row], here[row]);
+      tap[kHalf] = here[row];
+      tap[kHalf + 1] = I::OneOn(here[row], next);
+      if constexpr (K == 5) {
+        tap[0] = I::TwoBack(before[row], here[row]);
+        tap[4] = I::TwoOn(here[row], next);
+      }
+      before[row] = here[row];
+      here[row] = next;
+    } else {
+      const V a = Columns<kEdge>(row, 2 * x), b = Columns<kEdge>(row, 2 * x + I::kLanes);
+      tap[1] = I::Even(a, b);
+      tap[2] = I::Odd(a, b);
+      tap[0] = I::OneBack(before[row], tap[2]);
+      before[row] = tap[2];
+    }
+  }
+
+  template <bool kEdge>
+  ZEM_ALWAYS_INLINE void Step(int x, float* out, int64_t pitch) {
+    V sums[R];
+#pragma GCC unroll 8
+    for (int r = 0; r < R; ++r) sums[r] = bias;
+#pragma GCC unroll 16
+    for (int row = 0; row < kInputs; ++row) {
+      V tap[K];
+      LoadTaps<kEdge>(row, x, tap);
+#pragma GCC unroll 8
+      for (int r = 0; r < R; ++r) {
+        const int line = row - r * S;  // of the kernel
+        if (line < 0 || line >= K) continue;
+#pragma GCC unroll 5
+        for (int q = 0; q < K; ++q) sums[r] = I::MulAdd(tap[q], weights[line * K + q], sums[r]);
+      }
+    }
+#pragma GCC unroll 8
+    for (int r = 0; r < R; ++r) {
+      const V y = Leaky<I>(sums[r], slope);
+      if (kEdge)
+        I::StoreFirst(out + r * pitch + x, y, pitch - x);
+      else
+        I::Store(out + r * pitch + x, y);
+    }
+  }
+
+  ZEM_ALWAYS_INLINE void Run(float* out, int pitch) {
+#pragma GCC unroll 16
+    for (int row = 0; row < kInputs; ++row) {
+      before[row] = I::Set(0);
+      here[row] = S == 1 ? I::LoadWithin(rows[row], 0, width) : I::Set(0);
+    }
+    int x = 0;
+    if (I::kLanes == 8 && S == 1) {
+      Step<true>(x, out, pitch);
+      x = I::kLanes;
+    }
+    constexpr int kAhead = S == 1 ? I::kLanes : 0;
+    for (; (x + I::kLanes) * S + kAhead <= width; x += I::kLanes) Step<false>(x, out, pitch);
+    for (; x < pitch; x += I::kLanes) Step<true>(x, out, pitch);
+  }
+};
+
+template <class I, int K, int R, int S>
+void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
+  DepthwiseRows<I, K, R, S> rows;
+#pragma GCC unroll 25
+  for (int i = 0; i < K * K; ++i) rows.weights[i] = I::Set(j.weights[channel * K * K + i]);
+  rows.bias = I::Set(j.bias[channel]);
+  rows.slope = I::Set(j.slope);
+  rows.width = j.in.w;
+#pragma GCC unroll 16
+  for (int i = 0; i < rows.kInputs; ++i) {
+    const int from = (j.first + y) * S + i - K / 2;
+    rows.rows[i] = from >= 0 && from < j.in.h ? j.in.row(0, channel, from) : zeros;
+  }
+  rows.Run(j.out.row(0, channel, y), static_cast<int>(j.out.row_stride));
+}
+
+template <class I, int K, int S>
+void DepthwisePlanes(const ConvJob& j, const float* zeros) {
+  constexpr int kMost = K == 3 && S == 1 ? 4 : 2;  // rows that share loads, as registers allow
+  for (int c = 0; c < j.out.c; ++c) {
+    int y = 0;
+    for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
+    for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);
+    for (; y < j.out.h; ++y) DepthwiseGroup<I, K, 1, S>(j, c, y, zeros);
+  }
+}
+
+template <class I>
+void Depthwise(const ConvJob& j, const float* zeros) {
+  if (j.kernel_w == 5) return DepthwisePlanes<I, 5, 1>(j, zeros);
+  return j.stride_w == 1 ? DepthwisePlanes<I, 3, 1>(j, zeros) : DepthwisePlanes<I, 3, 2>(j, zeros);
+}
+
+}  // namespace
+}  // namespace zem

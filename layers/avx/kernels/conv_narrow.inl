@@ -1,0 +1,91 @@
+#include "layers/avx/kernels/conv_strips.inl"
+
+// Outputs of less than 8 columns: lanes are output channels, and a few places are computed at a
+// time.
+namespace zem {
+namespace {
+
+template <class I>
+void PackNarrow(const float* weights, int outputs, int products, float* packed) {
+  for (int o = 0; o < outputs; ++o) {
+    float* to = packed + int64_t{o / I::kLanes * I::kLanes} * products + o % I::kLanes;
+    for (int i = 0; i < products; ++i) to[i * I::kLanes] = weights[int64_t{o} * products + i];
+  }
+}
+
+// N vectors of outputs at P places.
+template <class I, int N, int P>
+[[gnu::noinline]] void Spots(const ConvJob& j, const StripLayout& l, const float* const* from,
+                             const float* w, const float* bias, float* const* to, int outputs) {
+  using V = typename I::V;
+  V sums[P][N];
+  const float* in[P];
+#pragma GCC unroll 16
+  for (int p = 0; p < P; ++p) {
+    in[p] = from[p];
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) sums[p][v] = I::Load(bias + v * I::kLanes);
+  }
+  const int64_t step = int64_t{l.taps} * I::kLanes;
+  for (int t = 0; t < l.taps; ++t) {
+    V factors[N];
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) factors[v] = I::Load(w + v * step + t * I::kLanes);
+    const int64_t place = l.places[t];
+#pragma GCC unroll 16
+    for (int p = 0; p < P; ++p) {
+      const V x = I::Set(in[p][place]);
+#pragma GCC unroll 16
+      for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
+    }
+  }
+  alignas(64) float lanes[N * I::kLanes];
+  const V slope = I::Set(j.slope);
+#pragma GCC unroll 16
+  for (int p = 0; p < P; ++p) {
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) I::Store(lanes + v * I::kLanes, Leaky<I>(sums[p][v], slope));
+    for (int o = 0; o < outputs; ++o) to[p][o * j.out.plane_stride] = lanes[o];
+  }
+}
+
+// `outputs` channels from `channel` on, at every place of the strip.
+template <class I, int N>
+void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const float* w,
+              int channel, int outputs) {
+  constexpr int kPlaces = I::kLanes == 16 ? 6 : 3;  // as many as there are registers for
+  const int places = j.out.h * j.out.w;
+  for (int first = 0; first < places; first += kPlaces) {
+    const float* in[kPlaces];
+    float* to[kPlaces];
+    const int count = static_cast<int>(Min(kPlaces, places - first));
+    for (int p = 0; p < count; ++p) {
+      const int y = (first + p) / j.out.w, x = (first + p) % j.out.w;
+      in[p] = from + y * l.pitch + x;
+      to[p] = j.out.row(0, channel, y) + x;
+    }
+    WithConstant<kPlaces>(
+        count, [&](auto p) { Spots<I, N, p>(j, l, in, w, j.bias + channel, to, outputs); });
+  }
+}
+
+template <class I>
+void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
+  constexpr int kVectors = 4;
+  const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
+  const int vectors = (outputs + I::kLanes - 1) / I::kLanes;
+  const int64_t step = int64_t{l.taps} * I::kLanes;
+  for (int g = 0; g < j.group; ++g) {
+    const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
+    for (int v = 0; v < vectors; v += kVectors) {
+      const int done = v * I::kLanes;
+      WithConstant<kVectors>(vectors - v, [&](auto n) {
+        AllSpots<I, n>(j, l, from, j.weights + (g * vectors + v) * step, g * outputs + done,
+                       static_cast<int>(Min(n * I::kLanes, outputs - done)));
+      });
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zem

@@ -1,0 +1,30 @@
+#include "layers/avx/kernels/products.h"
+
+// 1x1 layers. Rows follow each other, padding and all, so they are one long row.
+namespace zem {
+namespace {
+
+template <class I>
+void Points(const ConvJob& j, bool in_cache, float* scratch) {
+  const int64_t columns = j.out.h * j.out.row_stride;
+  const float* from = j.in.data + j.first * j.in.row_stride;
+  for (int64_t t = 0; t < columns; t += kPanel<I>) {
+    Panel in{from + t, j.in.plane_stride};
+    if (!in_cache) {
+      // Every block of outputs reads these columns, and planes of some sizes evict each other.
+      for (int c = 0; c < j.in.c; ++c) {
+        for (int v = 0; v < kPanel<I> && t + v < columns; v += I::kLanes)
+          I::Store(scratch + c * kPanel<I> + v, I::Load(in[c] + v, columns - t - v));
+      }
+      in = {scratch, kPanel<I>};
+    }
+    for (int o = 0; o < j.out.c; o += I::kOutputs) {
+      Block<I>(BlockWidth<I>(j.out.c, o), j.in.c, j.weights + int64_t{o} * j.in.c, in,
+               {j.out.plane(0, o) + t, j.out.plane_stride, columns - t, j.out.c - o, j.bias + o,
+                j.slope});
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zem

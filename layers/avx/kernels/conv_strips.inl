@@ -1,0 +1,106 @@
+#pragma once
+
+#include "layers/avx/kernels/products.h"
+
+// Convolutions of any shape, over strips of rows that are packed with their border.
+namespace zem {
+namespace {
+
+// A row of the border. Like PackRow it may write a vector past the end.
+template <class I>
+void PackZeros(const ConvJob& j, const StripLayout& l, int64_t columns, float* to) {
+  for (int run = 0; run < j.stride_w; ++run) {
+    for (int64_t x = 0; x < columns; x += I::kLanes) I::Store(to + run * l.run + x, I::Set(0));
+  }
+}
+
+// An input row to its runs.
+template <class I>
+void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
+             float* to) {
+  const int64_t pad = j.pad_x, width = j.in.w, end = columns * j.stride_w;
+  if (j.stride_w == 1) {
+    for (int64_t x = 0; x < width; x += I::kLanes) I::Store(to + pad + x, I::Load(from + x));
+  } else if (j.stride_w == 2) {
+    float* even = to + pad % 2 * l.run + pad / 2;
+    float* odd = to + (pad + 1) % 2 * l.run + (pad + 1) / 2;
+    for (int64_t x = 0; x < width; x += 2 * I::kLanes) {
+      const typename I::V a = I::Load(from + x);
+      const typename I::V b = x + I::kLanes < width ? I::Load(from + x + I::kLanes) : a;
+      I::Store(even + x / 2, I::Even(a, b));
+      I::Store(odd + x / 2, I::Odd(a, b));
+    }
+  } else {
+    for (int64_t x = 0; x < width; ++x)
+      to[(x + pad) % j.stride_w * l.run + (x + pad) / j.stride_w] = from[x];
+  }
+  const auto zero = [&](int64_t x) { to[x % j.stride_w * l.run + x / j.stride_w] = 0; };
+  for (int64_t x = 0; x < Min(pad, end); ++x) zero(x);
+  for (int64_t x = pad + width; x < end; ++x) zero(x);
+}
+
+// What the strip's outputs read of channels [first, first + count).
+template <class I>
+const float* StripInput(const ConvJob& j, const StripLayout& l, int first, int count,
+                        float* scratch) {
+  if (l.in_place) return j.in.row(0, first, j.first);
+  const int64_t rows = (j.out.h - 1) * j.stride_h + (j.kernel_h - 1) * j.dilate_y + 1;
+  const int64_t columns = j.out.w + (j.kernel_w - 1) * j.dilate_x / j.stride_w;
+  for (int c = 0; c < count; ++c) {
+    for (int64_t r = 0; r < rows; ++r) {
+      const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
+      float* to =
+          scratch + c * l.plane + r % j.stride_h * j.stride_w * l.run + r / j.stride_h * l.pitch;
+      if (y >= 0 && y < j.in.h)
+        PackRow<I>(j, l, j.in.row(0, first + c, y), columns, to);
+      else
+        PackZeros<I>(j, l, columns, to);
+    }
+  }
+  return scratch;
+}
+
+// A group of one output, as in depthwise layers: more columns keep the registers busy.
+template <class I>
+void SingleOutputRow(const StripLayout& l, const float* w, const float* from, Target to) {
+  constexpr int kVectors = 8;
+  for (; to.columns > 0; to.columns -= kVectors * I::kLanes) {
+    WithConstant<kVectors>((to.columns + I::kLanes - 1) / I::kLanes, [&](auto n) {
+      Products<I, 1, n>(l.taps, w, Taps{from, l.places}, to);
+    });
+    from += kVectors * I::kLanes;
+    to.data += kVectors * I::kLanes;
+  }
+}
+
+template <class I>
+void DenseRow(const StripLayout& l, int width, const float* w, const float* from, Target to) {
+  if (width == 1) return SingleOutputRow<I>(l, w, from, to);
+  for (; to.columns > 0; to.columns -= kPanel<I>) {
+    Block<I>(width, l.taps, w, Taps{from, l.places}, to);
+    from += kPanel<I>;
+    to.data += kPanel<I>;
+  }
+}
+
+template <class I>
+void Dense(const ConvJob& j, const StripLayout& l, float* scratch) {
+  const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
+  const int rows = l.flat ? 1 : j.out.h;
+  const int64_t length = j.out.h / rows * j.out.row_stride;
+  for (int g = 0; g < j.group; ++g) {
+    const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
+    const float* weights = j.weights + g * PackedSize(outputs, l.taps);
+    for (int o = 0; o < outputs; o += I::kOutputs) {
+      const int channel = g * outputs + o;
+      for (int y = 0; y < rows; ++y) {
+        DenseRow<I>(l, BlockWidth<I>(outputs, o), weights + int64_t{o} * l.taps, from + y * l.pitch,
+                    {j.out.row(0, channel, y), j.out.plane_stride, length, outputs - o,
+                     j.bias + channel, j.slope});
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zem

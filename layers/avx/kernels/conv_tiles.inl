@@ -1,0 +1,238 @@
+#include "layers/avx/kernels/products.h"
+#include "layers/avx/kernels/tile_transforms.h"
+
+// Minimal multiplication for K x K kernels at stride 1: T x T input tiles, which overlap, give
+// kSide x kSide outputs each. Between the transforms, each of the T² points is a 1x1 layer.
+namespace zem {
+namespace {
+
+template <class I, int T, int K>
+struct TileFilter {
+  using V = typename I::V;
+  static constexpr int kSide = T - K + 1, kPoints = T * T, kLanes = I::kLanes;
+
+  static int Across(const ConvJob& j) { return (j.out.w + kSide - 1) / kSide; }
+  static int Tiles(const ConvJob& j) { return Across(j) * ((j.out.h + kSide - 1) / kSide); }
+
+  static void PackKernels(const float* weights, int outputs, int inputs, float* packed) {
+    const int64_t matrix = PackedSize(outputs, inputs);
+    for (int o = 0; o < outputs; ++o) {
+      for (int c = 0; c < inputs; ++c, weights += K * K) {
+        double columns[T][K];
+        for (int i = 0; i < T; ++i) {
+          for (int x = 0; x < K; ++x) columns[i][x] = KernelAt<T, K>(i, weights + x, K);
+        }
+        float* to = packed + WeightPlace<I>(o, c, outputs, inputs);
+        for (int i = 0; i < kPoints; ++i)
+          to[i * matrix] = static_cast<float>(KernelAt<T, K>(i % T, columns[i / T], 1));
+      }
+    }
+  }
+
+  // Floats from a point's panels to the next point's. A multiple of 4096 bytes halves the speed.
+  static int64_t Apart(int channels, int count) {
+    return int64_t{channels} * ((count + kPanel<I> - 1) / kPanel<I> * kPanel<I>)+16;
+  }
+  static int Padded(int outputs) { return (outputs + 3) / 4 * 4; }
+  static int64_t Scratch(const ConvJob& j, int count) {
+    return T * 8 * kLanes + kPoints * (Apart(j.in.c, count) + Apart(Padded(j.out.c), count));
+  }
+
+  struct Tile {
+    int y, x;  // of its first input, which may lie in the border
+    bool inside;
+  };
+
+  static Tile FindTile(const ConvJob& j, int number) {
+    const int across = Across(j);
+    const int y = number / across * kSide - j.pad_y, x = number % across * kSide - j.pad_x;
+    return {y, x, y >= 0 && x >= 0 && y + T <= j.in.h && x + 8 <= j.in.w};
+  }
+
+  ZEM_ALWAYS_INLINE static __m256 LoadRow(const ConvJob& j, const float* plane, const Tile& tile,
+                                          int row) {
+    const int y = tile.y + row;
+    if (y < 0 || y >= j.in.h) return _mm256_setzero_ps();
+    return Vector8<false>::LoadWithin(plane + y * j.in.row_stride, tile.x, j.in.w);
+  }
+
+  // One column of vectors: a tile's rows, and beside them those of the tile 8 further on.
+  ZEM_ALWAYS_INLINE static void LoadTile(const ConvJob& j, const float* plane, const Tile* tile,
+                                         V (&rows)[T]) {
+    const Tile &a = tile[0], &b = tile[kLanes - 8];
+    const int64_t pitch = j.in.row_stride;
+    if (a.inside && b.inside) {
+      const float *from_a = plane + a.y * pitch + a.x, *from_b = plane + b.y * pitch + b.x;
+#pragma GCC unroll 8
+      for (int i = 0; i < T; ++i)
+        rows[i] = I::Join(_mm256_loadu_ps(from_a + i * pitch), _mm256_loadu_ps(from_b + i * pitch));
+      return;
+    }
+#pragma GCC unroll 8
+    for (int i = 0; i < T; ++i) {
+      const __m256 left = LoadRow(j, plane, a, i);
+      rows[i] = I::Join(left, kLanes > 8 ? LoadRow(j, plane, b, i) : left);
+    }
+  }
+
+  // The next channel's lines, three tiles to a line: a neighbour may have written them, and what
+  // another core has comes slowly.
+  ZEM_ALWAYS_INLINE static void FetchAhead(const ConvJob& j, const float* plane, const Tile& tile) {
+    const float* next = plane + j.in.plane_stride + tile.y * j.in.row_stride + tile.x;
+#pragma GCC unroll 8
+    for (int i = 0; i < T; ++i) __builtin_prefetch(next + i * j.in.row_stride);
+  }
+
+  // kLanes tiles of one channel: down the columns, turned, and down again. Lanes are then tiles.
+  static void Into(const ConvJob& j, const float* plane, const Tile* tiles, float* turned,
+                   int64_t apart, float* panel) {
+    for (int k = 0; k < 8; ++k) {
+      if (k % 3 == 0) {
+        for (int half = 0; half < kLanes; half += 8) FetchAhead(j, plane, tiles[half + k]);
+      }
+      V rows[T];
+      LoadTile(j, plane, tiles + k, rows);
+      IntoTile<I>(rows);
+#pragma GCC unroll 8
+      for (int i = 0; i < T; ++i) I::Store(turned + (i * 8 + k) * kLanes, rows[i]);
+    }
+    for (int i = 0; i < T; ++i) {
+      V columns[8];
+#pragma GCC unroll 8
+      for (int k = 0; k < 8; ++k) columns[k] = I::Load(turned + (i * 8 + k) * kLanes);
+      Transpose<I>(columns);
+      V points[T];
+#pragma GCC unroll 8
+      for (int q = 0; q < T; ++q) points[q] = columns[q];
+      IntoTile<I>(points);
+#pragma GCC unroll 8
+      for (int q = 0; q < T; ++q) I::Store(panel + (i * T + q) * apart, points[q]);
+    }
+  }
+
+  static void AllInto(const ConvJob& j, const TileRange& range, float* turned, float* panels) {
+    const int64_t apart = Apart(j.in.c, range.count);
+    for (int p = 0; p < range.count; p += kPanel<I>) {
+      const int count = static_cast<int>(Min(kPanel<I>, range.count - p));
+      const int padded = (count + kLanes - 1) / kLanes * kLanes;
+      Tile tiles[kPanel<I>];
+      for (int k = 0; k < padded; ++k)
+        tiles[k] = FindTile(j, range.first + p + static_cast<int>(Min(k, count - 1)));
+      for (int c = 0; c < j.in.c; ++c) {
+        float* panel = panels + int64_t{p} * j.in.c + c * kPanel<I>;
+        for (int t = 0; t < padded; t += kLanes)
+          Into(j, j.in.plane(0, c), tiles + t, turned, apart, panel + t);
+      }
+    }
+  }
+
+  static void MultiplyAll(const ConvJob& j, const TileRange& range, const float* panels,
+                          float* products) {
+    const int channels = Padded(range.end - range.begin);
+    const int64_t apart = Apart(j.in.c, range.count), made = Apart(channels, range.count);
+    const int64_t matrix = PackedSize(j.out.c, j.in.c);
+    for (int i = 0; i < kPoints; ++i) {
+      for (int p = 0; p < range.count; p += kPanel<I>) {
+        const int64_t vectors = (range.count - p + kLanes - 1) / kLanes;
+        const Panel in{panels + i * apart + int64_t{p} * j.in.c, kPanel<I>};
+        float* to = products + i * made + int64_t{p} * channels;
+        for (int o = range.begin; o < range.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
+          RawBlock<I>(BlockWidth<I>(j.out.c, o), vectors, j.in.c,
+                      j.weights + i * matrix + int64_t{o} * j.in.c, in, to);
+        }
+      }
+    }
+  }
+
+  // kLanes tiles of one channel: along the rows, down the columns, and turned back into rows.
+  ZEM_ALWAYS_INLINE static void OutOf(const float* products, int64_t made, V bias, V slope,
+                                      V (&out)[kSide][8]) {
+    V half[T][kSide];
+#pragma GCC unroll 8
+    for (int i = 0; i < T; ++i) {
+      V points[T];
+#pragma GCC unroll 8
+      for (int q = 0; q < T; ++q) points[q] = I::Load(products + (i * T + q) * made);
+      OutOfTile<I>(points, half[i]);
+    }
+#pragma GCC unroll 8
+    for (int q = 0; q < 8; ++q) {
+      V points[T], column[kSide];
+#pragma GCC unroll 8
+      for (int i = 0; i < T; ++i) points[i] = half[i][q < kSide ? q : 0];
+      if (q < kSide) OutOfTile<I>(points, column);
+#pragma GCC unroll 8
+      for (int i = 0; i < kSide; ++i)
+        out[i][q] = q < kSide ? Leaky<I>(I::Add(column[i], bias), slope) : I::Set(0);
+    }
+  }
+
+  ZEM_ALWAYS_INLINE static void StoreRow(float* to, __m256 row, int room) {
+    const __m128 low = _mm256_castps256_ps128(row);
+    if (room >= kSide) {
+      if constexpr (kSide == 2) _mm_storel_pi(reinterpret_cast<__m64*>(to), low);
+      if constexpr (kSide >= 4) _mm_storeu_ps(to, low);
+      if constexpr (kSide == 6)
+        _mm_storel_pi(reinterpret_cast<__m64*>(to + 4), _mm256_extractf128_ps(row, 1));
+      return;
+    }
+    alignas(32) float lanes[8];
+    _mm256_store_ps(lanes, row);
+    for (int x = 0; x < room; ++x) to[x] = lanes[x];
+  }
+
+  static void AllOutOf(const ConvJob& j, const TileRange& range, const float* products) {
+    const int channels = Padded(range.end - range.begin), across = Across(j);
+    const int64_t made = Apart(channels, range.count), pitch = j.out.row_stride;
+    const V slope = I::Set(j.slope);
+    for (int t = 0; t < range.count; t += kLanes) {
+      const int count = static_cast<int>(Min(kLanes, range.count - t));
+      int ys[kLanes], xs[kLanes];
+      for (int k = 0; k < count; ++k) {
+        ys[k] = (range.first + t + k) / across * kSide;
+        xs[k] = (range.first + t + k) % across * kSide;
+      }
+      const float* from = products + int64_t{t / kPanel<I> * kPanel<I>} * channels + t % kPanel<I>;
+      for (int c = range.begin; c < range.end; ++c, from += kPanel<I>) {
+        float* plane = j.out.plane(0, c);
+        for (int k = 0; k < count; k += 3) {  // for writing, as in FetchAhead
+          for (int i = 0; i < kSide; ++i)
+            __builtin_prefetch(plane + j.out.plane_stride + (ys[k] + i) * pitch + xs[k], 1);
+        }
+        V out[kSide][8];
+        OutOf(from, made, I::Set(j.bias[c]), slope, out);
+        for (int i = 0; i < kSide; ++i) {
+          Transpose<I>(out[i]);
+          for (int half = 0; half < kLanes; half += 8) {
+#pragma GCC unroll 8
+            for (int k = 0; k < 8; ++k) {
+              const int tile = half + k;
+              if (tile >= count || ys[tile] + i >= j.out.h) continue;
+              StoreRow(plane + (ys[tile] + i) * pitch + xs[tile], I::Eight(out[i][k], half),
+                       j.out.w - xs[tile]);
+            }
+          }
+        }
+      }
+    }
+  }
+
+  static void Run(const ConvJob& j, const TileRange& range, float* scratch) {
+    float* panels = scratch + T * 8 * kLanes;
+    float* products = panels + kPoints * Apart(j.in.c, range.count);
+    AllInto(j, range, scratch, panels);
+    MultiplyAll(j, range, panels, products);
+    AllOutOf(j, range, products);
+  }
+
+  static constexpr TileKernels kKernels = {Tiles, PackKernels, Scratch, Run};
+};
+
+template <class I>
+const TileKernels& FindTileKernels(int tile, int kernel) {
+  if (kernel == 3) return tile == 6 ? TileFilter<I, 6, 3>::kKernels : TileFilter<I, 8, 3>::kKernels;
+  return tile == 6 ? TileFilter<I, 6, 5>::kKernels : TileFilter<I, 8, 5>::kKernels;
+}
+
+}  // namespace
+}  // namespace zem

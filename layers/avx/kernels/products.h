@@ -1,0 +1,153 @@
+#pragma once
+
+#include "layers/avx/kernels/vector8.h"
+
+// Sums of products, the heart of most kernels: O outputs x N vectors of columns, which stay in
+// registers from the first product to the last.
+namespace zem {
+namespace {
+
+ZEM_ALWAYS_INLINE int64_t Min(int64_t a, int64_t b) { return a < b ? a : b; }
+ZEM_ALWAYS_INLINE int64_t Max(int64_t a, int64_t b) { return a > b ? a : b; }
+
+// y where it is not below 0, else slope * y: a slope of 0 makes a ReLU, one of 1 changes nothing.
+template <class I>
+ZEM_ALWAYS_INLINE typename I::V Leaky(typename I::V y, typename I::V slope) {
+  return I::Max(I::Mul(y, slope), y);
+}
+
+// Calls run with n as a constant: 1 to kMost, which stands for all that is more.
+template <int kMost, class Run>
+ZEM_ALWAYS_INLINE void WithConstant(int64_t n, const Run& run) {
+  if constexpr (kMost > 1) {
+    if (n < kMost) return WithConstant<kMost - 1>(n, run);
+  }
+  run(std::integral_constant<int, kMost>());
+}
+
+// The columns that the i-th factor is for.
+struct Panel {
+  const float* data;
+  int64_t step;
+  ZEM_ALWAYS_INLINE const float* operator[](int i) const { return data + i * step; }
+};
+struct Taps {
+  const float* data;
+  const int64_t* places;
+  ZEM_ALWAYS_INLINE const float* operator[](int i) const { return data + places[i]; }
+};
+
+// Where finished sums go.
+struct Target {
+  float* data;
+  int64_t plane;    // from an output to the next
+  int64_t columns;  // and no more, up to a multiple of 8
+  int outputs;      // and no more
+  const float* bias;
+  float slope;
+};
+
+template <class I, int O, int N, class Source>
+ZEM_ALWAYS_INLINE void Accumulate(int products, const float* w, Source in,
+                                  typename I::V (&sums)[O][N]) {
+  for (int i = 0; i < products; ++i, w += O) {
+    typename I::V x[N];
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) x[v] = I::Load(in[i] + v * I::kLanes);
+#pragma GCC unroll 16
+    for (int o = 0; o < O; ++o) {
+      const typename I::V factor = I::Set(w[o]);
+#pragma GCC unroll 16
+      for (int v = 0; v < N; ++v) sums[o][v] = I::MulAdd(factor, x[v], sums[o][v]);
+    }
+  }
+}
+
+template <class I, int O, int N, class Source>
+[[gnu::noinline]] void Products(int products, const float* w, Source in, const Target& to) {
+  typename I::V sums[O][N];
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) sums[o][v] = I::Set(to.bias[o]);
+  }
+  Accumulate<I, O, N>(products, w, in, sums);
+  const typename I::V slope = I::Set(to.slope);
+  const int64_t columns = to.columns;
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+    if (o >= to.outputs) return;
+    float* out = to.data + o * to.plane;
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) {
+      I::StoreFirst(out + v * I::kLanes, Leaky<I>(sums[o][v], slope), columns - v * I::kLanes);
+    }
+  }
+}
+
+// Without bias and ReLU, to a panel that has room for everything.
+template <class I, int O, int N, class Source>
+[[gnu::noinline]] void RawProducts(int products, const float* w, Source in, float* panel,
+                                   int64_t step) {
+  typename I::V sums[O][N] = {};
+  Accumulate<I, O, N>(products, w, in, sums);
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) I::Store(panel + o * step + v * I::kLanes, sums[o][v]);
+  }
+}
+
+template <class I>
+constexpr int kPanel = I::kVectors* I::kLanes;  // columns that the registers hold
+
+// Weights lie in blocks of kOutputs outputs, product after product. The last block may be of 4, and
+// a single output stands alone.
+template <class I>
+ZEM_ALWAYS_INLINE int BlockWidth(int outputs, int first) {
+  return outputs - first > 4 ? I::kOutputs : outputs == 1 ? 1 : 4;
+}
+
+template <class I>
+int64_t WeightPlace(int o, int64_t i, int outputs, int64_t products) {
+  const int first = o / I::kOutputs * I::kOutputs;
+  return first * products + i * BlockWidth<I>(outputs, first) + o - first;
+}
+
+template <class I>
+void Pack(const float* weights, int outputs, int products, float* packed) {
+  for (int o = 0; o < outputs; ++o) {
+    for (int i = 0; i < products; ++i) {
+      packed[WeightPlace<I>(o, i, outputs, products)] = weights[int64_t{o} * products + i];
+    }
+  }
+}
+
+// One block of outputs for as many columns as there are, or as the registers hold.
+template <class I, class Source>
+ZEM_ALWAYS_INLINE void Block(int width, int products, const float* w, Source in, const Target& to) {
+  const int64_t vectors = (to.columns + I::kLanes - 1) / I::kLanes;
+  WithConstant<I::kVectors>(vectors, [&](auto n) {
+    if (width > 4)
+      Products<I, I::kOutputs, n>(products, w, in, to);
+    else if (width == 4)
+      Products<I, 4, n>(products, w, in, to);
+    else
+      Products<I, 1, n>(products, w, in, to);
+  });
+}
+
+// The same for 4 outputs and more, without bias and ReLU.
+template <class I, class Source>
+ZEM_ALWAYS_INLINE void RawBlock(int width, int64_t vectors, int products, const float* w, Source in,
+                                float* panel) {
+  WithConstant<I::kVectors>(vectors, [&](auto n) {
+    if (width > 4)
+      RawProducts<I, I::kOutputs, n>(products, w, in, panel, kPanel<I>);
+    else
+      RawProducts<I, 4, n>(products, w, in, panel, kPanel<I>);
+  });
+}
+
+}  // namespace
+}  // namespace zem

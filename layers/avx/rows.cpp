@@ -1,0 +1,43 @@
+#include "layers/avx/rows.h"
+
+#include "core/bands.h"
+
+namespace zem {
+namespace {
+
+// Rows that a thread computes at a time: as many as leave its scratch memory in the second cache,
+// and, where others may take some, not so many that nothing is left to take.
+int RowsAtATime(const RowMaker& layer, int most, int bands) {
+  constexpr int64_t kFloats = 32 * 1024;  // twice as many cost several threads a tenth
+  const auto fits = [&](int rows) {
+    return layer.RowScratch(rows) <= kFloats &&
+           (bands == 1 || rows * layer.RowWork() < 2 * kLeastWork);
+  };
+  int rows = layer.RowStep();
+  while (rows < most && fits(2 * rows)) rows *= 2;
+  return rows;
+}
+
+}  // namespace
+
+void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
+                 const ZEMBuffFp32Proxy& out) {
+  const int step = layer.RowStep();
+  const int bands = BandsFor(layer.RowWork() * out.h * out.n, threads);
+  const int most = ((out.h + bands - 1) / bands + step - 1) / step * step;
+  const int rows = RowsAtATime(layer, most, bands);
+  const int pieces = (most + rows - 1) / rows;
+  const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, layer.RowScratch(rows));
+  ForPieces(rt, bands, pieces * out.n, [&](int band, int piece, int worker) {
+    const Band own = PartOf({0, out.h}, step, band, bands);
+    const int first = own.first + piece % pieces * rows;
+    if (first >= own.end) return;
+    ZEMBuffFp32Proxy part = out;
+    part.n = 1;
+    part.h = std::min(rows, own.end - first);
+    part.data = out.row(piece / pieces, 0, first);
+    layer.MakeRows(piece / pieces, first, part, scratch[worker]);
+  });
+}
+
+}  // namespace zem

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+#include "zem/core/zembuff_proxy.h"
+
+namespace zem {
+
+class ZEMRTResource;
+
+// Work that can compute a few rows of its output at a time, on any thread, into any memory.
+class RowMaker {
+ public:
+  // Rows are asked for from multiples of this on.
+  virtual int RowStep() const = 0;
+  // Vectors of 8 that go through an instruction for one row.
+  virtual double RowWork() const = 0;
+  // Floats of scratch memory that `rows` rows take.
+  virtual int64_t RowScratch(int rows) const = 0;
+  // Rows [first, first + out.h) of one picture; `out` holds nothing else.
+  virtual void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
+                        float* scratch) const = 0;
+
+ protected:
+  ~RowMaker() = default;
+};
+
+// All rows of `out`, in bands.
+void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
+                 const ZEMBuffFp32Proxy& out);
+
+}  // namespace zem

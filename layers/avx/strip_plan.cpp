@@ -1,0 +1,63 @@
+#include "layers/avx/strip_plan.h"
+
+#include <algorithm>
+
+#include "layers/avx/conv_state.h"
+
+namespace zem {
+namespace {
+
+constexpr int64_t kStripFloats = 128 * 1024;  // half of a 1 MB cache
+
+}  // namespace
+
+StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places) {
+  layout.taps = job.in.c / job.group * job.kernel_h * job.kernel_w;
+  layout.in_place = job.pad_x == 0 && job.pad_y == 0 && job.stride_w == 1 && job.stride_h == 1;
+  if (layout.in_place)
+    ReadInPlace(job, narrow, most);
+  else
+    PackStrips(job, narrow, most);
+  FindPlaces(job, places);
+}
+
+void StripPlan::ReadInPlace(const ConvJob& job, bool narrow, int most) {
+  const int64_t row = job.in.c / job.group * job.in.row_stride;
+  rows = static_cast<int>(std::clamp<int64_t>(kStripFloats / 4 / row, 1, most));
+  scratch = 0;
+  layout.flat = !narrow && job.in.row_stride == job.out.row_stride;
+  layout.pitch = job.in.row_stride;
+  layout.plane = job.in.plane_stride;
+  layout.run = 0;
+}
+
+void StripPlan::PackStrips(const ConvJob& job, bool narrow, int most) {
+  const int64_t inputs = job.in.c / job.group, phases = job.stride_w * job.stride_h;
+  const int64_t width = job.out.w + (job.kernel_w - 1) * job.dilate_x / job.stride_w;
+  const int64_t extra = (job.kernel_h - 1) * job.dilate_y / job.stride_h + 1;
+  layout.flat = !narrow && width <= job.out.row_stride;
+  layout.pitch = layout.flat ? job.out.row_stride : RoundUp(width, 8);
+  const int64_t fitting = kStripFloats / (inputs * layout.pitch * phases) - extra;
+  rows = static_cast<int>(std::clamp<int64_t>(fitting, 1, most));
+  layout.run = (rows + extra) * layout.pitch + 32;  // kernels write and read past the last row
+  layout.plane = RoundUp(layout.run * phases, 16) + 16;
+  scratch = inputs * layout.plane + 256;
+}
+
+void StripPlan::FindPlaces(const ConvJob& job, std::vector<int64_t>& places) {
+  places.resize(layout.taps);
+  layout.places = places.data();
+  int64_t* place = places.data();
+  for (int64_t c = 0; c < job.in.c / job.group; ++c) {
+    for (int y = 0; y < job.kernel_h; ++y) {
+      for (int x = 0; x < job.kernel_w; ++x) {
+        const int64_t dy = y * job.dilate_y, dx = x * job.dilate_x;
+        const int64_t run = dy % job.stride_h * job.stride_w + dx % job.stride_w;
+        *place++ = c * layout.plane + run * layout.run + dy / job.stride_h * layout.pitch +
+                   dx / job.stride_w;
+      }
+    }
+  }
+}
+
+}  // namespace zem

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <vector>
+
+#include "layers/avx/kernels/conv.h"
+
+namespace zem {
+
+// How the general kernels walk a convolution: strips of rows that, packed, fit in the cache.
+struct StripPlan {
+  int rows = 0;  // of the output, in a strip
+  int64_t scratch = 0;
+  StripLayout layout = {};
+
+  // For strips of at most `most` rows. A layout for narrow outputs needs no flat rows. The layout
+  // points into `places`.
+  StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places);
+
+ private:
+  void ReadInPlace(const ConvJob& job, bool narrow, int most);
+  void PackStrips(const ConvJob& job, bool narrow, int most);
+  void FindPlaces(const ConvJob& job, std::vector<int64_t>& places);
+};
+
+}  // namespace zem

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <bitset>
+#include <thread>
+
+namespace zem::platform {
+
+// The processors that a thread may run on.
+class ProcessorSet {
+ public:
+  static constexpr int kMost = 1024;
+
+  // None where the system doesn't tell.
+  static ProcessorSet OfThisThread();
+  static ProcessorSet Only(int processor);
+
+  int count() const { return static_cast<int>(processors_.count()); }
+  // The next one behind `processor`, round and round. There must be one.
+  int After(int processor) const;
+
+  // False when the system refuses.
+  bool ApplyTo(std::thread& thread) const;
+  bool ApplyToThisThread() const;
+
+ private:
+  std::bitset<kMost> processors_;
+};
+
+int CurrentProcessor();
+
+}  // namespace zem::platform

@@ -1,0 +1,17 @@
+#!/usr/bin/env bash
+# Builds and runs the benchmarks, or those whose names match a pattern: scripts/bench.sh [PATTERN].
+# oneDNN, the peer, keeps one instruction set for a process, so there are two runs.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+scripts/install.sh libdnnl-dev
+cmake -S . -B build -G Ninja -DZEM_BUILD_BENCH=ON >/dev/null
+cmake --build build --target zem_bench >/dev/null
+
+names=$(build/bin/zem_bench --benchmark_list_tests --benchmark_filter="${1:-.}")
+run() {
+  local filter
+  filter=$(sed 's/[][().*+?|]/\\&/g; s/.*/^&$/' | paste -sd '|')
+  [ -z "$filter" ] || build/bin/zem_bench --benchmark_filter="$filter" --benchmark_min_time=0.1 2>/dev/null
+}
+{ grep -v vs_avx2 <<<"$names" || true; } | run
+{ grep vs_avx2 <<<"$names" || true; } | ONEDNN_MAX_CPU_ISA=AVX2 run
