@@ -1,7 +1,7 @@
 #include "zem/effects/zemlowlightopt_avx.h"
 
-#include "config/instruction_sets.h"
 #include "effects/kernels/video_kernels.h"
+#include "zem/config/instruction_sets.h"
 
 namespace zem {
 

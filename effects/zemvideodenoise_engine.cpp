@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "config/instruction_sets.h"
 #include "effects/video_engines.h"
 #include "engine/engine_factories.h"
+#include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/effects/zemdatareport.h"
 #include "zem/effects/zemvideodenoise_avx.h"
