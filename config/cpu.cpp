@@ -6,8 +6,8 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <regex>
 
+#include "config/bounded_regex.h"
 #include "zem/core/zemlog.h"
 
 namespace zem {

@@ -2,11 +2,12 @@
 
 #include "config/lua_commands.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <map>
-#include <regex>
 #include <stdexcept>
 
+#include "config/bounded_regex.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zemlog.h"
@@ -82,10 +83,41 @@ Results GpuInfo(const Params& params) {
   return {"unknown"};
 }
 
+// Brackets that are escaped or stand in a class open and close nothing.
+int GroupDepth(const std::string& pattern) {
+  int depth = 0;
+  int deepest = 0;
+  bool in_class = false;
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    const char c = pattern[i];
+    if (c == '\\') {
+      i += pattern[i + 1] == 'c' ? 2 : 1;  // "\c" takes any character with it
+    } else if (in_class) {
+      const char kind = pattern[i + 1];  // [:alpha:], [.a.] and [=a=] have an end of their own
+      if (c == '[' && (kind == ':' || kind == '.' || kind == '=')) {
+        i = std::min(pattern.find(std::string{kind, ']'}, i + 2), pattern.size()) + 1;
+      }
+      in_class = c != ']';
+    } else if (c == '[') {
+      in_class = true;
+    } else if (c == '(') {
+      deepest = std::max(deepest, ++depth);
+    } else if (c == ')') {
+      --depth;
+    }
+  }
+  return deepest;
+}
+
 bool Matches(const std::string& text, const std::string& pattern) {
   constexpr size_t kLongestText = 512;
   constexpr size_t kLongestPattern = 4096;
   if (text.size() > kLongestText || pattern.size() > kLongestPattern) return false;
+  constexpr int kDeepestGroup = 64;  // the pattern's compiler calls itself for each
+  if (GroupDepth(pattern) > kDeepestGroup) {
+    ZEM_LOG(kLogError, kTag, "bad pattern:%s, %s", pattern.c_str(), "its groups are too deep");
+    return false;
+  }
   try {
     // The default matcher calls itself for every step: a short text and a few nested groups use up
     // any stack, or years. This one doesn't, but knows no back-references. Keeping what each group

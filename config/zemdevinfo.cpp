@@ -145,11 +145,11 @@ ZEMErrorCode_ ZEMDevInfo::GetMemorySize(unsigned long long* mib) {
 std::string ZEMDevInfo::GetSystemVersion() { return platform::SystemVersion(); }
 
 std::string ZEMDevInfo::GetModelName() {
-  static const std::string name = [] {
+  static const std::string& name = *new std::string([] {
     std::string manufacturer;
     std::string product;
     return platform::BoardName(manufacturer, product) ? manufacturer + "-" + product : "unknown";
-  }();
+  }());
   return name;
 }
 

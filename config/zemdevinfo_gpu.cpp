@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 #include <mutex>
+#include <optional>
 
 #include "config/driver_block_lists.h"
 #include "config/support_answer.h"
@@ -57,18 +58,21 @@ void ReportCost(const std::map<std::string, std::string>& pairs) {
   GetGlobalInstance()->key_value_report().Report("check_d3d_device_cost", pairs);
 }
 
-// How long the probing process may take, in milliseconds.
-uint32_t ProbeTimeout() {
-  constexpr uint32_t kDefault = 5000;
+// How long a probing process may take, in milliseconds; none when the key isn't set. What is no
+// positive number stands for the usual time.
+std::optional<int> ConfiguredTimeout(const char* key, int usual) {
   std::string text;
-  if (GetGlobalInstance()->core_config().GetKVConfig("d3d_load_timeout", &text) != ZEM_OK) {
-    return kDefault;
-  }
-  ZEM_LOG(kLogInfo, kTag, "use timeout:%s from config file", text.c_str());
-  char* end = nullptr;
-  const unsigned long long value = std::strtoull(text.c_str(), &end, 10);
-  const bool readable = end != text.c_str() && value <= std::numeric_limits<uint32_t>::max();
-  return readable ? static_cast<uint32_t>(value) : kDefault;
+  if (GetGlobalInstance()->core_config().GetKVConfig(key, &text) != ZEM_OK) return std::nullopt;
+  const long long value = std::strtoll(text.c_str(), nullptr, 10);
+  if (value <= 0 || value > std::numeric_limits<uint32_t>::max()) return usual;
+  return static_cast<int>(std::min<long long>(value, std::numeric_limits<int>::max()));
+}
+
+int ProbeTimeout() {
+  constexpr int kUsual = 5000;
+  const std::optional<int> timeout = ConfiguredTimeout("d3d_load_timeout", kUsual);
+  if (timeout) ZEM_LOG(kLogInfo, kTag, "use timeout:%d from config file", *timeout);
+  return timeout.value_or(kUsual);
 }
 
 // Of the remote-calculation client's own codes 2, 8 and -1.
@@ -110,14 +114,11 @@ bool Detect(const DetectProc& detect, ZEMUnsupportedCode_* code) {
 }
 
 bool ProbeDecoderElsewhere() {
-  int timeout = 1000;
-  std::string text;
-  if (GetGlobalInstance()->core_config().GetKVConfig("hwcheck_timeout", &text) == ZEM_OK) {
-    timeout = std::atoi(text.c_str());
-    ZEM_LOG(kLogInfo, kTag, "use wait_time from config file:%d", timeout);
-  }
+  constexpr int kUsual = 1000;
+  const std::optional<int> timeout = ConfiguredTimeout("hwcheck_timeout", kUsual);
+  if (timeout) ZEM_LOG(kLogInfo, kTag, "use wait_time from config file:%d", *timeout);
   bool supported = false;
-  ZEMHWDecodeRemoteCheck(timeout).Check(supported);
+  ZEMHWDecodeRemoteCheck(timeout.value_or(kUsual)).Check(supported);
   return supported;
 }
 

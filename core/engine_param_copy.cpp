@@ -9,17 +9,23 @@ namespace {
 
 constexpr size_t kExtraParamSize = 3 * sizeof(int32_t);
 
+using Param = ZEMModelEngineParam_;
+constexpr const char* Param::*kTexts[] = {
+    &Param::param_file,  &Param::bin_file,        &Param::table_file,      &Param::hyper_param_file,
+    &Param::config_file, &Param::data_report_tag, &Param::remote_calc_tag,
+};
+
 const char* CopyText(const char* text) {
   if (!text) return nullptr;
   const size_t size = std::strlen(text) + 1;
   return static_cast<char*>(std::memcpy(new char[size], text, size));
 }
 
-const char** CopyNames(const char** names, int32_t count) {
-  if (!names || count < 1) return nullptr;
-  const char** copy = new const char*[count];
+// `copy` holds what there is so far, also when an allocation fails.
+void CopyNames(const char** names, int32_t count, const char**& copy) {
+  if (!names || count < 1) return;
+  copy = new const char*[count]();
   for (int32_t i = 0; i < count; ++i) copy[i] = CopyText(names[i]);
-  return copy;
 }
 
 void FreeNames(const char** names, int32_t count) {
@@ -48,28 +54,27 @@ void* CopyExtraParam(const ZEMModelEngineParam_& source) {
 ZEMErrorCode_ CopyModelEngineParam(ZEMModelEngineParam_* destination,
                                    const ZEMModelEngineParam_* source) {
   ZEMModelEngineParam_ copy = *source;
-  copy.param_file = CopyText(source->param_file);
-  copy.bin_file = CopyText(source->bin_file);
-  copy.table_file = CopyText(source->table_file);
-  copy.hyper_param_file = CopyText(source->hyper_param_file);
-  copy.config_file = CopyText(source->config_file);
-  copy.input_blobs = CopyNames(source->input_blobs, source->input_count);
-  copy.output_blobs = CopyNames(source->output_blobs, source->output_count);
-  copy.input_dim = CopyDimensions(source->input_dim, source->input_count);
-  copy.model_desc = source->model_desc ? new ZEMModelDesc(*source->model_desc) : nullptr;
-  copy.data_report_tag = CopyText(source->data_report_tag);
+  for (const auto text : kTexts) copy.*text = nullptr;
+  copy.input_blobs = copy.output_blobs = nullptr;
+  copy.input_dim = nullptr;
+  copy.model_desc = nullptr;
   copy.extra_param = CopyExtraParam(*source);
-  copy.remote_calc_tag = CopyText(source->remote_calc_tag);
+  try {
+    for (const auto text : kTexts) copy.*text = CopyText(source->*text);
+    CopyNames(source->input_blobs, source->input_count, copy.input_blobs);
+    CopyNames(source->output_blobs, source->output_count, copy.output_blobs);
+    copy.input_dim = CopyDimensions(source->input_dim, source->input_count);
+    if (source->model_desc) copy.model_desc = new ZEMModelDesc(*source->model_desc);
+  } catch (...) {
+    DestroyModelEngineParam(&copy);
+    throw;
+  }
   *destination = copy;
   return ZEM_OK;
 }
 
 ZEMErrorCode_ DestroyModelEngineParam(ZEMModelEngineParam_* copy) {
-  for (const char* text :
-       {copy->param_file, copy->bin_file, copy->table_file, copy->hyper_param_file,
-        copy->config_file, copy->data_report_tag, copy->remote_calc_tag}) {
-    delete[] text;
-  }
+  for (const auto text : kTexts) delete[](copy->*text);
   FreeNames(copy->input_blobs, copy->input_count);
   FreeNames(copy->output_blobs, copy->output_count);
   delete[] copy->input_dim;

@@ -23,7 +23,7 @@ ZEMErrorCode_ ZEMLooper::PostTask(std::function<void()> function) {
 }
 
 ZEMErrorCode_ ZEMLooper::SendTask(std::function<ZEMErrorCode_()> function) {
-  return RunTaskSync(std::make_shared<ZEMLooperTaskWithRet>(std::move(function)), false);
+  return RunAndWait(std::thread::id(), std::move(function));
 }
 
 ZEMErrorCode_ ZEMLooper::SendTask(std::function<void()> function) {

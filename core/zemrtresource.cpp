@@ -27,8 +27,11 @@ int AccThreadCount(const std::shared_ptr<ZEMRTResourceMgr>& resource_mgr) {
 // The value of a net in one of the per-net maps, made empty on first request.
 template <typename Map>
 typename Map::mapped_type OfNet(Map& map, ZEMNet* net) {
-  auto& value = map[net];
-  if (!value) value = std::make_shared<typename Map::mapped_type::element_type>();
+  const auto known = map.find(net);
+  if (known != map.end()) return known->second;
+  // Made before its entry, so that a failure leaves no null behind.
+  const auto value = std::make_shared<typename Map::mapped_type::element_type>();
+  map.emplace(net, value);
   return value;
 }
 

@@ -11,6 +11,7 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMTaskQueue";
+constexpr size_t kSpareNodes = 8;
 
 }  // namespace
 
@@ -20,10 +21,15 @@ ZEMTaskQueue::~ZEMTaskQueue() {
 
 ZEMErrorCode_ ZEMTaskQueue::Start(int thread_count) {
   std::lock_guard lock(mutex_);
+  spare_nodes_.resize(kSpareNodes);
+  tasks_.try_emplace(std::thread::id());
   state_ = State::kRunning;
   // Those of an earlier run would stand before the new workers in thread_id().
   std::erase_if(threads_, [](const std::thread& thread) { return !thread.joinable(); });
-  for (int i = 0; i < thread_count; ++i) threads_.emplace_back([this] { WorkerLoop(); });
+  for (int i = 0; i < thread_count; ++i) {
+    threads_.emplace_back([this] { WorkerLoop(); });
+    tasks_.try_emplace(threads_.back().get_id());
+  }
   return ZEM_OK;
 }
 
@@ -56,6 +62,14 @@ ZEMErrorCode_ ZEMTaskQueue::RunTaskSync(std::shared_ptr<ZEMTask> task, bool fron
   return HandOver(std::move(task), front, true);
 }
 
+ZEMErrorCode_ ZEMTaskQueue::RunAndWait(std::thread::id worker,
+                                       std::function<ZEMErrorCode_()> work) {
+  ZEMLooperTaskWithRet task(std::move(work));
+  task.target_thread_id = worker;
+  // A pointer that owns nothing: the task's signal is the last that a worker touches of it.
+  return RunTaskSync(std::shared_ptr<ZEMTask>(std::shared_ptr<void>(), &task), false);
+}
+
 ZEMErrorCode_ ZEMTaskQueue::HandOver(std::shared_ptr<ZEMTask> task, bool front, bool wait) {
   task->result = ZEM_FAILED;  // what a task that never ends keeps
   std::unique_lock lock(mutex_);
@@ -65,7 +79,13 @@ ZEMErrorCode_ ZEMTaskQueue::HandOver(std::shared_ptr<ZEMTask> task, bool front, 
     return RunTaskImpl(std::move(task));
   }
   Tasks& tasks = tasks_[task->target_thread_id];
-  tasks.insert(front ? tasks.begin() : tasks.end(), task);
+  const auto place = front ? tasks.begin() : tasks.end();
+  if (wait && !spare_nodes_.empty()) {
+    spare_nodes_.front() = task;
+    tasks.splice(place, spare_nodes_, spare_nodes_.begin());
+  } else {
+    tasks.insert(place, task);
+  }
   lock.unlock();
   if (task->target_thread_id == std::thread::id()) {
     wake_up_.notify_one();
@@ -112,7 +132,8 @@ ZEMErrorCode_ ZEMTaskQueue::FetchTask(std::shared_ptr<ZEMTask>& task) {
   std::lock_guard lock(mutex_);
   if (Tasks* tasks = NextTasks()) {
     task = std::move(tasks->front());
-    tasks->pop_front();
+    spare_nodes_.splice(spare_nodes_.end(), *tasks, tasks->begin());
+    if (spare_nodes_.size() > kSpareNodes) spare_nodes_.pop_back();
   }
   return ZEM_OK;
 }

@@ -3,6 +3,7 @@
 #include "engine/perf_dump_file.h"
 
 #include <cstdio>
+#include <string_view>
 
 #include <json/writer.h>
 
@@ -24,6 +25,18 @@ std::string ModelName(const ZEMModelEngineParamInner& param) {
   return param.data_report_tag.empty() ? "unknown." : param.data_report_tag;
 }
 
+// A log line holds 10 KB, so a long text takes several, each with whole lines of it.
+void LogInParts(std::string_view text) {
+  constexpr size_t kLongestPart = 10000;
+  while (!text.empty()) {
+    std::string_view part = text.substr(0, kLongestPart);
+    const size_t line_end = part.rfind('\n');
+    if (line_end != std::string_view::npos) part = part.substr(0, line_end + 1);
+    ZEM_LOG(kLogInfo, kTag, "%.*s", static_cast<int>(part.size()), part.data());
+    text.remove_prefix(part.size());
+  }
+}
+
 }  // namespace
 
 void WritePerfDump(const ZEMModelEngine& engine, ZEMPerfCounter& perf) {
@@ -34,7 +47,7 @@ void WritePerfDump(const ZEMModelEngine& engine, ZEMPerfCounter& perf) {
   if (directory.empty()) {
     ZEM_LOG(kLogInfo, kTag,
             "~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~ perfdump ~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~~");
-    ZEM_LOG(kLogInfo, kTag, "%s", text.c_str());
+    LogInParts(text);
     return;
   }
   const int level = IsEnablePerfDump();

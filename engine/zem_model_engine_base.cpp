@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <set>
 #include <utility>
 
 #include "core/running_modes.h"
@@ -76,15 +75,17 @@ OwnedEngineParam CopyForInnerEngine(const ZEMModelEngineParam_* param) {
 }
 
 void FreeHandedOver(std::initializer_list<ZEMModelEngineParam_*> params) {
-  std::set<ZEMModelDesc*> descriptions;
-  std::set<void*> blocks;
-  for (ZEMModelEngineParam_* param : params) {
+  for (const ZEMModelEngineParam_* param : params) {
     if (!param) continue;
-    descriptions.insert(std::exchange(param->model_desc, nullptr));
-    blocks.insert(std::exchange(param->extra_param, nullptr));
+    const ZEMModelDesc* const description = param->model_desc;
+    void* const block = param->extra_param;
+    for (ZEMModelEngineParam_* sharer : params) {
+      if (sharer && sharer->model_desc == description) sharer->model_desc = nullptr;
+      if (sharer && sharer->extra_param == block) sharer->extra_param = nullptr;
+    }
+    delete description;
+    std::free(block);
   }
-  for (const ZEMModelDesc* description : descriptions) delete description;
-  for (void* block : blocks) std::free(block);
 }
 
 ZEMErrorCode_ ZEMModelEngine::DoProcessInplace(void**) { return ZEM_NOT_SUPPORTED; }

@@ -14,6 +14,7 @@
 #include "engine/engine_factories.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
+#include "zem/engine/zemcontext.h"
 #include "zem/engine/zemcore_remotecalc_entry.h"
 #include "zem/engine/zemcore_remotecalc_utils.h"
 #include "zem/net/zemmodeldesc.h"
@@ -39,6 +40,24 @@ bool AddSize(const ZEMBlobDimension_& dim, uint64_t element_size, std::vector<ui
 ZEMErrorCode_ TooLarge(const char* what) {
   ZEM_LOG(kLogError, kTag, "%s too large for a process of its own", what);
   return ZEM_INVALID_ARGUMENT;
+}
+
+using OwnedContext = std::unique_ptr<void, decltype(&ZEMUninitialize)>;
+
+// For an engine that never calculates: no workers, and no usage reports.
+ZEMErrorCode_ MakePassingContext(OwnedContext& ctx) {
+  ZEMInitParam_* param = nullptr;
+  ZEMErrorCode_ code = ZEMGetInitParam4CPU(1, &param);
+  if (code != ZEM_OK) return code;
+  void* made = nullptr;
+  code = ZEMInitialize(param, &made);
+  if (code != ZEM_OK) {
+    FreeInitParam(param);
+    return code;
+  }
+  ctx.reset(made);
+  ZEMSetCustomReport(made, [](const char*, unsigned char*, int) {});
+  return ZEM_OK;
 }
 
 }  // namespace
@@ -122,7 +141,8 @@ ZEMErrorCode_ ZEMRemoteModelEngine::Start(const ZEMModelEngineParam_& param,
 }
 
 // An engine of this process knows how large the outputs will be. By now the model has been loaded
-// over there, so one that crashes at that never gets here.
+// over there, so one that crashes at that never gets here. It has a context of its own, since the
+// host's would keep the memory for its tensors.
 ZEMErrorCode_ ZEMRemoteModelEngine::FindOutputs(const ZEMModelEngineParam_& param) {
   ZEMModelEngineParam_ copy = param;
   copy.use_remote_calc = false;
@@ -130,8 +150,10 @@ ZEMErrorCode_ ZEMRemoteModelEngine::FindOutputs(const ZEMModelEngineParam_& para
   if (IsGpuRunningMode(static_cast<ZEMRunningMode_>(param.running_mode))) {
     copy.running_mode = ZEMRUNNINGMODE_C;
   }
+  OwnedContext local_ctx(nullptr, ZEMUninitialize);
+  ZEMErrorCode_ code = MakePassingContext(local_ctx);
   void* made = nullptr;
-  ZEMErrorCode_ code = ZEMModelEngineCreate(ctx(), &copy, &made);
+  if (code == ZEM_OK) code = ZEMModelEngineCreate(local_ctx.get(), &copy, &made);
   const std::unique_ptr<void, decltype(&ZEMModelEngineDestroy)> local(made, ZEMModelEngineDestroy);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "create inner model engine failed, ret:%d", code);

@@ -157,7 +157,7 @@ ZEMInitParam_* ZEMContextComplex::init_param() { return looper_param_.get(); }
 std::shared_ptr<ZEMRTResourceMgr> ZEMContextComplex::rt_resource_mgr() { return nullptr; }
 
 ZEMZReport& ZEMContextComplex::zem_zreport() {
-  static ZEMZReport defaults;
+  static ZEMZReport& defaults = *new ZEMZReport;
   return direct_ctx_ ? direct_ctx_->zem_zreport() : defaults;
 }
 

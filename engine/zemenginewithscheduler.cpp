@@ -49,9 +49,8 @@ ZEMErrorCode_ ZEMEngineWithScheduler::CreateEngines(ZEMModelEngineParam_* param)
 
 ZEMErrorCode_ ZEMEngineWithScheduler::Uninitialize() {
   return ctx_->OnEvery([this](ZEMContextInterface&) {
-    const std::thread::id worker = std::this_thread::get_id();
-    DestroyZEMEngine(engines_[worker].release());  // which logs it when there is none
-    engines_.erase(worker);
+    const auto own = engines_.extract(std::this_thread::get_id());
+    DestroyZEMEngine(own ? own.mapped().release() : nullptr);  // which logs it when there is none
     return ZEM_OK;
   });
 }

@@ -188,13 +188,13 @@ ZEMErrorCode_ ZEMModelEngineImpl::DoProcessImpl(void** inputs, void** outputs, b
   std::shared_ptr<ZEMRTResource> rt;
   ZEMErrorCode_ code = ConfigRunningEnv(rt);
   if (code != ZEM_OK) return code;
-  rt->set_use_tensor_mem_cache(IsEnableMemReuse() && !disable_mem_reuse_ &&
-                               !IsGpuRunningMode(inner_engine_param_.running_mode));
   const std::unique_ptr<ZEMPerfCounter> perf =
       rt->CreateZEMPerfCounter(shape_only ? 1 : GetPerfCount(), rt);
   rt->set_cur_calculate_net(net_.get());
   perf->InitWithEngine(this);
   rt->BeginRequest(requirement_.net_tensor_cpu_mem_size);
+  rt->set_use_tensor_mem_cache(IsEnableMemReuse() && !disable_mem_reuse_ &&
+                               !IsGpuRunningMode(inner_engine_param_.running_mode));
 
   // Whatever happens in there, the resource must be ready for the next request.
   const bool shares_rows = !shape_only && GetModeRow(inner_engine_param_.running_mode).SharesRows();

@@ -22,9 +22,10 @@ ZEMErrorCode_ CreateOnPlainContext(ZEMContextInterface* ctx, ZEMModelEngineParam
 
 ZEMErrorCode_ CreateOnSchedulerContext(ZEMSchedulerContext* ctx, ZEMModelEngineParam_* param,
                                        void** engine) {
-  auto made = std::make_unique<ZEMEngineWithScheduler>(ctx);
+  auto* made = new ZEMEngineWithScheduler(ctx);
+  OwnedEngine owner(made);  // after an exception it ends the workers' engines on their threads
   const ZEMErrorCode_ code = made->CreateEngines(param);
-  *engine = static_cast<ZEMEngineInterface*>(made.release());
+  *engine = owner.release();
   return code;
 }
 

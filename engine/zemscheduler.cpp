@@ -26,13 +26,16 @@ ZEMErrorCode_ ZEMSchedulerContext::InitializeWithParams(ZEMInitParam_** params, 
   queue_.Start(count);
   for (int32_t i = 0; i < count; ++i) {
     const std::thread::id worker = queue_.thread_id()[i].get_id();
+    ZEMContextInterface*& ctx = contexts_[worker];  // first, so that what is made has its place
     void* made = nullptr;
-    const ZEMErrorCode_ code = OnWorker(worker, [&] { return ZEMInitialize(params[i], &made); });
+    const auto make = [&made, param = params[i]] { return ZEMInitialize(param, &made); };
+    const ZEMErrorCode_ code = OnWorker(worker, make);
     if (code != ZEM_OK) {
+      contexts_.erase(worker);
       ZEM_LOG(kLogError, kTag, "init ctx %d failed, ret:%d", i, code);
       return code;
     }
-    contexts_[worker] = static_cast<ZEMContextInterface*>(made);
+    ctx = static_cast<ZEMContextInterface*>(made);
   }
   params_.reserve(std::max(count, 0));  // nothing may fail from here on
   for (int32_t i = 0; i < count; ++i) {
@@ -60,9 +63,7 @@ ZEMErrorCode_ ZEMSchedulerContext::Uninitialize() {
 
 ZEMErrorCode_ ZEMSchedulerContext::OnWorker(std::thread::id worker,
                                             std::function<ZEMErrorCode_()> work) {
-  const auto task = std::make_shared<ZEMLooperTaskWithRet>(std::move(work));
-  task->target_thread_id = worker;
-  return queue_.RunTaskSync(task, false);
+  return queue_.RunAndWait(worker, std::move(work));
 }
 
 ZEMErrorCode_ ZEMSchedulerContext::OnAny(std::function<ZEMErrorCode_()> work) {
@@ -117,7 +118,7 @@ ZEMInitParam_* ZEMSchedulerContext::init_param() { return nullptr; }
 std::shared_ptr<ZEMRTResourceMgr> ZEMSchedulerContext::rt_resource_mgr() { return nullptr; }
 
 ZEMZReport& ZEMSchedulerContext::zem_zreport() {
-  static ZEMZReport defaults;
+  static ZEMZReport& defaults = *new ZEMZReport;
   return defaults;
 }
 

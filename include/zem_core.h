@@ -64,7 +64,7 @@ typedef enum ZEMErrorCode_ ZEM_ENUM_BASE {
   ZEM_NO_ENGINE_PARAM = 30,
   ZEM_PERF_FAILED = 41
   /* Calculation in a process of its own: 10001 not started, 10007 timed out, 10013 died;
-   * any other code c of that process is 9999 + c. */
+   * a code c of that process is 9999 + c, so these three may also be its 2, 8 and 14. */
 } ZEMErrorCode_;
 
 /* ---- running modes and data types -------------------------------------------------------- */
@@ -256,7 +256,7 @@ typedef struct ZEMModelEngineParam_ {
   bool use_remote_calc;         /* run the model in a process of its own, see below */
   int32_t remote_calc_option;   /* handed to that process as it is */
   void* extra_param;            /* from malloc; read in running modes 8 and 9 only, three int32 */
-  bool disable_net_cache;       /* don't keep the net for the next engine of the same model */
+  bool disable_net_cache;       /* free the net with its engine, see ZEMModelEngineDestroy */
   const char* remote_calc_tag;  /* names that process in system tools, at most 50 characters */
 } ZEMModelEngineParam_;
 
@@ -265,11 +265,13 @@ typedef struct ZEMModelEngineParam_ {
 ZEM_API ZEMErrorCode_ ZEMModelEngineCreate(void* ctx, ZEMModelEngineParam_* param, void** engine);
 /* An engine on a complex context with a parameter for each side; either may be null. Requests go to
  * the looper side once it is ready, and to the direct side before that and when the other fails;
- * without a direct side they answer 29 until then. `synchronous` waits for the looper side. */
+ * without a direct side they answer 29 until then. `synchronous` waits for the looper side.
+ * The context has one looper: while an engine starts there, requests to its others wait. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineComplexCreate(void* ctx, ZEMModelEngineParam_* looper_param,
                                                   ZEMModelEngineParam_* direct_param,
                                                   bool synchronous, void** engine);
-/* Releases an engine, before its context. */
+/* Releases an engine, before its context. Its net, weights included, stays for the next engine of
+ * the same model until the context ends, unless the engine was made with disable_net_cache. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
 /* One inference: a buffer for each name of input_blobs and output_blobs, in that order, each large
  * enough for its whole blob. Comes back when the outputs are filled. */
@@ -448,6 +450,8 @@ ZEM_API ZEMErrorCode_ ZEMLuaConfigResultAddString(void* result, const char* text
  * An engine with use_remote_calc runs its model in the program ZemExternal, which lies beside this
  * library together with liboffload_bridge. The process ends with its engine or its host. When it
  * dies, the call that ran and all later ones answer 10013; destroy the engine and make a new one.
+ * When it hangs, it blocks its caller until another thread calls ZEMRemoteCalcFinalDestroy. It
+ * ignores SIGINT, SIGHUP, SIGQUIT and SIGTERM. The paths of its model's files must be UTF-8.
  * At most 8 inputs and 8 outputs; inputs are ZEM_FP32 or ZEM_UINT8_IMAGE, outputs ZEM_FP32. Layers
  * described in memory can't go there: 3.
  */
@@ -468,7 +472,8 @@ ZEM_API ZEMErrorCode_ ZEMSetRemoteCalcLogDir(const char* dir);
 /* Those that crash leave a file in this folder that says where. Needs the key
  * "enable_gen_remote_dump_file" to be "1". */
 ZEM_API void ZEMSetRemoteCalcDumpFileDir(const char* dir);
-/* Ends all such processes, before the host's own ends. Their engines can then only be destroyed. */
+/* Ends all such processes, before the host's own ends; those that hang take 3 seconds together.
+ * Their engines can then only be destroyed. */
 ZEM_API ZEMErrorCode_ ZEMRemoteCalcFinalDestroy(void);
 /* Debugging: the looper side of complex contexts and engines starts 4 seconds late. */
 ZEM_API void ZEMSetDbg4ComplexMode(bool on);

@@ -13,8 +13,9 @@ constexpr char kTag[] = "ZEMReg";
 
 }  // namespace
 
+// Never freed: loopers and the host's static destructors still make engines while the process ends.
 ZEMLayerRegistry* ZEMLayerRegistry::ShareRegistry() {
-  static ZEMLayerRegistry registry;
+  static ZEMLayerRegistry& registry = *new ZEMLayerRegistry;
   return &registry;
 }
 
@@ -74,8 +75,9 @@ ZEMErrorCode_ InitLayerMap() {
     ZEM_LOG(kLogDebug, kTag, "layer map inited");
     return ZEM_OK;
   }
-  filled = true;
-  return RegisterAllLayers();
+  const ZEMErrorCode_ code = RegisterAllLayers();
+  filled = code == ZEM_OK;
+  return code;
 }
 
 ZEMErrorCode_ RegisterAllLayers() {

@@ -26,6 +26,8 @@ unsigned int ShortAddress(const ZEMNet& net) {
 // Writes texts so that no two different lists give the same key.
 class KeyWriter {
  public:
+  KeyWriter() { text_.exceptions(std::ios::badbit); }  // a key cut short may be another model's
+
   template <typename Value>
   KeyWriter& operator<<(const Value& value) {
     text_ << '@' << value;

@@ -6,7 +6,7 @@ namespace zem::platform {
 namespace {
 
 std::optional<std::vector<Adapter>>& TestAdapters() {
-  static std::optional<std::vector<Adapter>> adapters;
+  static auto& adapters = *new std::optional<std::vector<Adapter>>;
   return adapters;
 }
 

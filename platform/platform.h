@@ -15,7 +15,7 @@ void* FindSymbol(void* library, const char* name);
 void CloseLibrary(void* library);
 // The platform's name of a program or library that protocols name with .exe or .dll.
 std::string NativeFileName(const std::string& name);
-// The folder that holds this library, without a separator at the end.
+// The folder that really holds this library, without a separator at the end.
 std::string OwnDirectory();
 
 uint64_t CurrentThreadId();

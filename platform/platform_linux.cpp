@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <mutex>
 #include <set>
@@ -43,14 +45,17 @@ std::vector<std::string> CpuInfoValues(const std::string& key) {
   return values;
 }
 
-// The file that holds this code. The loader keeps no path of a program.
-std::string OwnPath() {
+// The file that holds this code, behind all symbolic links. It is found while the library loads:
+// the loader's path may be relative to a folder that the host leaves afterwards.
+char g_own_path[PATH_MAX];
+
+[[gnu::constructor(101)]] void FindOwnPath() {
   Dl_info info{};
   void* found = nullptr;
-  const int known = dladdr1(reinterpret_cast<void*>(&OwnPath), &info, &found, RTLD_DL_LINKMAP);
+  const int known = dladdr1(reinterpret_cast<void*>(&FindOwnPath), &info, &found, RTLD_DL_LINKMAP);
   const char* const library = known ? static_cast<const link_map*>(found)->l_name : "";
-  std::error_code error;
-  return *library ? library : std::filesystem::read_symlink("/proc/self/exe", error).string();
+  const char* const path = *library ? library : "/proc/self/exe";  // a program has no name there
+  if (!realpath(path, g_own_path)) std::snprintf(g_own_path, sizeof(g_own_path), "%s", library);
 }
 
 std::mutex g_version_mutex;
@@ -68,7 +73,7 @@ std::string NativeFileName(const std::string& name) {
 }
 
 std::string OwnDirectory() {
-  const std::string path = OwnPath();
+  const std::string path = g_own_path;
   const size_t slash = path.rfind('/');
   return slash == std::string::npos ? "." : path.substr(0, slash);
 }

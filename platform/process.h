@@ -31,4 +31,8 @@ class Process {
   Handle handle_;
 };
 
+// For programs that Process starts, which end with their host. Ctrl-C, a closed terminal and a
+// service manager's request to stop reach the host's children too, and the host may survive them.
+void IgnoreRequestsToEnd();
+
 }  // namespace zem::platform

@@ -16,17 +16,25 @@
 namespace zem::platform {
 namespace {
 
-// The host may ignore or block signals that the program counts on.
+constexpr int kRequestsToEnd[] = {SIGINT, SIGHUP, SIGQUIT, SIGTERM};
+
+// The host may ignore or block signals that the program counts on. Requests to end are held back,
+// so that none strikes before the program can ignore it.
 void UseDefaultSignals(posix_spawnattr_t& attributes) {
   sigset_t signals;
   sigfillset(&signals);
   posix_spawnattr_setsigdefault(&attributes, &signals);
   sigemptyset(&signals);
+  for (const int request : kRequestsToEnd) sigaddset(&signals, request);
   posix_spawnattr_setsigmask(&attributes, &signals);
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
 }
 
 }  // namespace
+
+void IgnoreRequestsToEnd() {
+  for (const int request : kRequestsToEnd) signal(request, SIG_IGN);
+}
 
 Process::Process(int64_t id)
     : handle_(id > 0 ? static_cast<int>(syscall(SYS_pidfd_open, static_cast<pid_t>(id), 0)) : -1) {}

@@ -7,6 +7,7 @@
 
 #include "platform/crash_report.h"
 #include "platform/platform.h"
+#include "platform/process.h"
 #include "remote/module.h"
 #include "remote/protocol.h"
 
@@ -97,6 +98,7 @@ void Serve() {
 
 int main(int argc, char** argv) {
   using namespace zem::remote;
+  zem::platform::IgnoreRequestsToEnd();
   if (argc == 2) Host() = zem::platform::MessageChannel::Open(argv[1]);
   if (!Send(Host(), Kind::kAnswer, 0)) {
     std::fputs("This program is started by liboffload_bridge.\n", stderr);

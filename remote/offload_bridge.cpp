@@ -1,5 +1,7 @@
 #include <map>
 #include <memory>
+#include <thread>
+#include <vector>
 
 #include "remote/remote_process.h"
 
@@ -74,6 +76,24 @@ int Destroy(void* handle) {
   if (removed.empty()) return handle ? kNotStarted : 0;
   removed.mapped()->End();
   return 0;
+}
+
+// Each one that hangs takes its whole time of grace.
+void EndSideBySide(const std::vector<std::shared_ptr<RemoteProcess>>& processes) {
+  std::vector<std::jthread> threads;
+  for (const std::shared_ptr<RemoteProcess>& process : processes) {
+    const auto end = [&process] {
+      Guarded([&] {
+        process->End();
+        return 0;
+      });
+    };
+    try {
+      threads.emplace_back(end);
+    } catch (const std::exception&) {
+      end();  // no thread to be had
+    }
+  }
 }
 
 int SetDirectory(std::string Client::*member, size_t field_size, const char* directory) {
@@ -203,7 +223,7 @@ ZEM_API void ZEMRCFinalDestroy() {
       const std::lock_guard lock(client.mutex);
       for (const auto& [handle, process] : client.processes) processes.push_back(process);
     }
-    for (const std::shared_ptr<RemoteProcess>& process : processes) process->End();
+    EndSideBySide(processes);
     return 0;
   });
 }

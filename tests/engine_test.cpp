@@ -352,6 +352,29 @@ TEST(EngineThread, ContextsWorkSideBySide) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST(Engine, ALongPerfDumpReachesTheLogWhole) {
+  const Context ctx;
+  Engine engine(ctx, Classifier(), {Noise(1, 3, 8, 8)});
+  std::vector<Blob> outputs;
+  const LogLines log;
+  SetPerfCount(40);
+  EnablePerfDump(2);
+  EXPECT_EQ(ZEM_OK, engine.Run({Noise(1, 3, 8, 8)}, outputs));
+  EnablePerfDump(0);
+  SetPerfCount(1);
+
+  std::string document;
+  bool in_dump = false;
+  for (const LogLines::Line& line : log.Lines()) {
+    if (in_dump) document += line.text.substr(line.text.find("||") + 2) + "\n";
+    in_dump |= line.text.find("~ perfdump ~") != std::string::npos;
+  }
+  EXPECT_GT(document.size(), 20000u);
+  Json::Value root;
+  ASSERT_TRUE(Json::Reader().parse(document, root));
+  EXPECT_EQ(40u, root["origin_record"].size());
+}
+
 TEST(Engine, PerfDumpIsAFileOfItsFolder) {
   const TempFolder folder;
   const Context ctx(3);

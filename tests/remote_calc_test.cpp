@@ -1,3 +1,4 @@
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -322,10 +323,23 @@ TEST_F(RemoteCalcThread, ProcessesWorkSideBySide) {
   for (std::thread& thread : threads) thread.join();
 }
 
-TEST_F(RemoteCalc, AProcessThatWillNotGoIsEnded) {
+TEST_F(RemoteCalcThread, ProcessesThatWillNotGoAreEndedSideBySide) {
   const LogLines log;
-  Start(ModuleParam(kHangAtEnd));
-  EXPECT_TRUE(log.Has("ended with code 137"));
+  const _ZEMRCParam param = ModuleParam(kHangAtEnd);
+  const RemoteCalcHandle processes[] = {Start(param), Start(param), Start(param)};
+  const uint64_t start = GetTickCount();
+  ZEMRemoteCalcFinalDestroy();
+  EXPECT_LT(GetTickCount() - start, 6000u);  // each has 3 seconds
+  EXPECT_EQ(3, log.Count("ended with code 137"));
+}
+
+TEST_F(RemoteCalc, SignalsThatAreMeantForTheHostDoNoHarm) {
+  const RemoteCalcHandle process = Start();
+  const int child = ChildrenOf(OwnProcess()).at(0);
+  for (const int signal : {SIGINT, SIGHUP, SIGQUIT, SIGTERM}) {
+    ASSERT_EQ(0, kill(child, signal));
+    ASSERT_EQ(ZEM_OK, ZEMRemoteCalcDoProcess(process.get(), kAnswer)) << signal;
+  }
 }
 
 // ---- processes that the host starts
@@ -403,6 +417,23 @@ TEST_F(RemoteCalc, DecoderCheck) {
   const std::string long_path(sizeof(_ZEMRCParam::param_text), 'x');
   EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMHWDecodeRemoteCheck(2000).Check(long_path, supported));
   unsetenv("LD_LIBRARY_PATH");
+}
+
+TEST_F(RemoteCalc, TimeOutsThatAreNoPositiveNumbersAreTheUsualOnes) {
+  const KVConfig device("enable_zem_ex_d3d_check", "1", "0");
+  const KVConfig decoder("enable_zem_ex_ffmpeg_hw_check", "1", "0");
+  ZEMSetRemoteCalcEnable(false);
+  for (const std::string text : {"0", "soon", "-1", "70"}) {
+    const KVConfig device_time("d3d_load_timeout", text.c_str());
+    const KVConfig decoder_time("hwcheck_timeout", text.c_str());
+    const LogLines log;
+    ZEMDevInfo::IsSupportD3D12(nullptr);
+    ZEMDevInfo::IsSupportDecoderHwaccels();
+    const bool taken = text == "70";
+    EXPECT_TRUE(log.Has(taken ? "use timeout:70 " : "use timeout:5000 ")) << text;
+    EXPECT_TRUE(log.Has(taken ? "from config file:70" : "from config file:1000")) << text;
+  }
+  ZEMSetRemoteCalcEnable(true);
 }
 
 TEST_F(RemoteCalc, RunningModeCheck) {

@@ -14,6 +14,7 @@
 #include "tests/test_support.h"
 #include "zem/core/zemglobal.h"
 #include "zem/engine/zem_remotemodel_engine.h"
+#include "zem/engine/zemcontext.h"
 #include "zem/engine/zemcore_remotecalc_entry.h"
 #include "zem/engine/zemcore_remotecalc_utils.h"
 
@@ -118,6 +119,15 @@ TEST(RemoteEngine, StreamsAndConfiguration) {
   for (const auto& c : cases) {
     EXPECT_EQ(c.code, ZEMModelEngineConfig(engine.handle(), c.layer, c.content)) << c.layer;
   }
+}
+
+TEST(RemoteEngine, LeavesNoMemoryForTensorsInTheHost) {
+  const Context ctx;
+  const Engine engine(ctx, Stream(), {Noise(1, 1, 64, 64)});
+  ASSERT_EQ(ZEM_OK, engine.create_code());
+  uint64_t bytes = 1;
+  EXPECT_EQ(ZEM_OK, static_cast<ZEMContextInterface*>(ctx.handle())->GetTensorMemCache(bytes));
+  EXPECT_EQ(0u, bytes);
 }
 
 TEST(RemoteEngine, OutlivesItsProcess) {

@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <functional>
 #include <map>
 #include <stdexcept>
@@ -97,12 +99,41 @@ TEST_F(Scripts, EveryCommandAnswers) {
   GetGlobalInstance()->user_identifier().clear();
 }
 
+// As on the threads of some hosts: 512 KB. The address sanitizer's frames are many times larger.
+void OnSmallStack(std::function<void()> body) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr size_t kStack = 8 << 20;
+#else
+  constexpr size_t kStack = 512 << 10;
+#endif
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, kStack);
+  const auto run = [](void* function) -> void* {
+    (*static_cast<std::function<void()>*>(function))();
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(0, pthread_create(&thread, &attributes, run, &body));
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
+
 TEST_F(Scripts, PatternsNeitherOverflowNorHang) {
   const std::pair<const char*, const char*> cases[] = {
       {"('a'):rep(512), 'a*'", "1"},
       {"('a'):rep(513), 'a*'", "0"},
       {"('a'):rep(1000000), '(a|b)*'", "0"},
-      {"('a'):rep(512), ('('):rep(2000) .. 'a' .. (')'):rep(2000) .. '*'", "1"},
+      {"('a'):rep(512), ('('):rep(64) .. 'a' .. (')'):rep(64) .. '*'", "1"},
+      {"'a', ('('):rep(2047) .. 'a' .. (')'):rep(2047)", "0"},
+      {"'a', ('('):rep(4096)", "0"},
+      {"(')'):rep(65), ('([)]'):rep(65) .. (')'):rep(65)", "0"},
+      {"(')'):rep(65), ('([[:digit:])]'):rep(65) .. (')'):rep(65)", "0"},
+      {"('('):rep(200), ('[(]\\\\('):rep(100)", "1"},
+      {"'a', ('a'):rep(4096)", "0"},
+      {"'', ('|'):rep(4096)", "1"},
+      {"'a', '(|){10000}'", "0"},
+      {"'', '(|){2500}'", "1"},
       {"'a', ('a?'):rep(2048)", "1"},
       {"'a', ('a?'):rep(2049)", "0"},
       {"('a'):rep(40), '(a*)*b'", "0"},
@@ -111,11 +142,14 @@ TEST_F(Scripts, PatternsNeitherOverflowNorHang) {
       {"'a', 'a{1000000000}'", "0"},
       {"'NVIDIA GeForce GTX 1060', '.*GTX\\\\s(9|10)\\\\d\\\\d.*'", "1"},
   };
-  for (const auto& [arguments, expected] : cases) {
-    const uint64_t start = GetTickCount();
-    EXPECT_EQ(Params{expected}, Ask(std::string("'kLuaCmdRegexMatch', ") + arguments)) << arguments;
-    EXPECT_LT(GetTickCount() - start, 5000) << arguments;
-  }
+  OnSmallStack([&] {
+    for (const auto& [arguments, expected] : cases) {
+      const uint64_t start = GetTickCount();
+      EXPECT_EQ(Params{expected}, Ask(std::string("'kLuaCmdRegexMatch', ") + arguments))
+          << arguments;
+      EXPECT_LT(GetTickCount() - start, 5000) << arguments;
+    }
+  });
 }
 
 TEST_F(Scripts, ReportKeepsTheFirstValueOfAKey) {

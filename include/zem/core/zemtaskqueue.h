@@ -73,6 +73,9 @@ class ZEM_API ZEMTaskQueue {
   // `front`: before the tasks that wait already.
   virtual ZEMErrorCode_ RunsTaskAsync(std::shared_ptr<ZEMTask> task, bool front);
   virtual ZEMErrorCode_ RunTaskSync(std::shared_ptr<ZEMTask> task, bool front);
+  // Waits for `work` on that worker, on any for the empty id. It allocates nothing unless many
+  // threads wait at once, so owners can end what lives on the workers when memory has run out.
+  ZEMErrorCode_ RunAndWait(std::thread::id worker, std::function<ZEMErrorCode_()> work);
 
   int GetTotalTaskCnt();  // tasks that wait
   bool running_ctrl() const { return state_ == State::kRunning; }
@@ -97,6 +100,7 @@ class ZEM_API ZEMTaskQueue {
   std::mutex mutex_;
   std::condition_variable wake_up_;
   std::map<std::thread::id, Tasks> tasks_;  // by target; the empty id's are for any worker
+  Tasks spare_nodes_;                       // empty places, for tasks whose callers wait
   std::vector<std::thread> threads_;
   std::atomic<State> state_{State::kIdle};
   std::atomic<int> running_task_cnt_{0};

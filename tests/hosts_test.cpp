@@ -1,0 +1,41 @@
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "tests/test_support.h"
+
+// The shared library in hosts with odd habits, each a process of its own: see odd_host/.
+namespace zem::test {
+namespace {
+
+int RunHost(const std::string& habit, const std::string& before = "") {
+  const TempFolder folder;
+  return std::system(
+      (before + " '" ZEM_ODD_HOST "' " + habit + " '" + folder.path() + "'").c_str());
+}
+
+TEST(Hosts, MayExportALuaOfTheirOwn) { EXPECT_EQ(0, RunHost("own-lua")); }
+
+TEST(Hosts, MayMakeEnginesInStaticDestructors) { EXPECT_EQ(0, RunHost("works-at-exit")); }
+
+TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
+  const std::string built = std::filesystem::path(ZEM_ODD_HOST).parent_path();
+  EXPECT_EQ(0, RunHost("changes-folder", "cd '" + built + "' && LD_LIBRARY_PATH=."));
+  const TempFolder links;
+  std::filesystem::create_symlink(built + "/libzem_core.so", links.path() + "/libzem_core.so");
+  EXPECT_EQ(0, RunHost("changes-folder", "LD_LIBRARY_PATH='" + links.path() + "'"));
+}
+
+TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
+  std::vector<std::jthread> side_by_side;
+  for (const std::string kind : {"plain", "complex", "scheduler"}) {
+    side_by_side.emplace_back([kind] { EXPECT_EQ(0, RunHost("no-memory-" + kind)) << kind; });
+  }
+}
+
+}  // namespace
+}  // namespace zem::test

@@ -1,0 +1,103 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+
+#include "tests/odd_host/failing_new.h"
+#include "tests/odd_host/session.h"
+#include "zem_core.h"
+
+// zem_odd_host HABIT FOLDER: a host with one odd habit. It ends with 0 when the library bears it.
+// ZEM_TEST_LOG=1 shows the log.
+
+// This host's own Lua, which is none of the library's business.
+extern "C" ZEM_API void* luaL_newstate() { std::abort(); }
+extern "C" ZEM_API void* lua_newstate() { std::abort(); }
+
+namespace zem::test {
+namespace {
+
+int RunScript(const std::string& folder) {
+  const std::string path = folder + "/script.lua";
+  std::ofstream(path) << "print() Lua2C('kLuaCmdSetKVConfig', 'key', 6 * 7)";
+  char value[8] = "";
+  ZEMSetCoreConfigFile(path.c_str());
+  ZEMGetKVConfig("key", value, sizeof(value));
+  return std::string(value) != "42";
+}
+
+int WorkWhileEnding(const Session& session) {
+  // Made before anything of the library, so destroyed after it.
+  static const struct AtExit {
+    Session session;
+    ~AtExit() { session.Run(); }
+  } at_exit{session};
+  session.Run();
+  return 0;
+}
+
+int WorkInAnotherFolder(Session session) {
+  if (chdir("/") != 0) return 1;
+  session.remote = true;
+  session.Run();
+  return 0;
+}
+
+// False when no place was left.
+bool FailOneAllocation(const Session& session) {
+  FailNextNewPlace();
+  session.Run(1);
+  return StopFailing();
+}
+
+template <typename Body>
+int InFreshProcess(Body body) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(300);  // a hang is a failure too
+    _exit(body());
+  }
+  int status = 0;
+  return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+}
+
+int RunOutOfMemory(Session session, Session::Kind kind) {
+  constexpr int kMore = 77;
+  session.kind = kind;
+  ForgetPlaces();
+  // One body for both rounds, so that their stacks are equally deep.
+  for (bool warm = true;; warm = false) {
+    const int code = InFreshProcess([&] {
+      // What every session allocates fails in one process. What only the first one does, the
+      // library's singletons, takes a new process each time.
+      if (warm) session.Run();
+      int failed = 0;
+      while (FailOneAllocation(session) && ++failed && warm) continue;
+      session.Run();
+      if (!warm) return failed > 0 ? kMore : 0;
+      std::exit(failed > 100 ? kMore : 1);  // where the address sanitizer looks for leaks
+    });
+    if (code != kMore) return code;
+  }
+}
+
+}  // namespace
+}  // namespace zem::test
+
+int main(int argc, char** argv) {
+  using namespace zem::test;
+  if (argc != 3) return 2;
+  if (!std::getenv("ZEM_TEST_LOG")) ZEMSetLogFuncSimple([](int, const char*) {});
+  const std::string habit = argv[1];
+  const Session session(argv[2]);
+  if (habit == "own-lua") return RunScript(argv[2]);
+  if (habit == "works-at-exit") return WorkWhileEnding(session);
+  if (habit == "changes-folder") return WorkInAnotherFolder(session);
+  if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
+  if (habit == "no-memory-complex") return RunOutOfMemory(session, Session::kComplex);
+  if (habit == "no-memory-scheduler") return RunOutOfMemory(session, Session::kScheduler);
+  return 2;
+}

@@ -1,0 +1,98 @@
+#include "tests/odd_host/session.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+
+#include "zem_core.h"
+
+namespace zem::test {
+namespace {
+
+void Require(bool condition, const char* what, int code = 0) {
+  if (condition) return;
+  std::fprintf(stderr, "%s failed, code %d\n", what, code);
+  std::abort();
+}
+
+void Drop(ZEMInitParam_* param) {
+  std::free(param->param);
+  std::free(param);
+}
+
+ZEMErrorCode_ MakeContext(Session::Kind kind, void** ctx) {
+  ZEMInitParam_* params[2] = {};
+  ZEMGetInitParam4CPU(2, &params[0]);
+  ZEMGetInitParam4CPU(1, &params[1]);
+  const ZEMErrorCode_ code = kind == Session::kPlain ? ZEMInitialize(params[0], ctx)
+                             : kind == Session::kComplex
+                                 ? ZEMInitializeComplex(params[0], params[1], ctx)
+                                 : ZEMInitializeWithScheduler(params, 2, ctx);
+  if (code != ZEM_OK) Drop(params[0]);
+  if (code != ZEM_OK || kind == Session::kPlain) Drop(params[1]);
+  return code;
+}
+
+ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
+  const char* input = "in";
+  const char* output = "out";
+  ZEMBlobDimension_ size{1, 1, 2, 2};
+  ZEMModelEngineParam_ param{};
+  param.param_file = session.description.c_str();
+  param.bin_file = session.weights.c_str();
+  param.input_blobs = &input;
+  param.output_blobs = &output;
+  param.input_count = param.output_count = 1;
+  param.input_dim = &size;
+  param.input_data_type = param.output_data_type = ZEM_FP32;
+  param.use_remote_calc = session.remote;
+  *engine = nullptr;
+  const ZEMErrorCode_ code = session.kind == Session::kComplex
+                                 ? ZEMModelEngineComplexCreate(ctx, &param, &param, true, engine)
+                                 : ZEMModelEngineCreate(ctx, &param, engine);
+  if (code != ZEM_OK && *engine) {
+    Require(ZEMModelEngineDestroy(*engine) == ZEM_OK, "destroying an engine that failed");
+  }
+  return code;
+}
+
+}  // namespace
+
+Session::Session(const std::string& folder)
+    : description(folder + "/net.param"), weights(folder + "/net.bin") {
+  std::ofstream(description) << "3 0\nInput in 0 1 in\n"
+                                "Convolution sum 1 1 in summed 1 3 1 1 1 1 9\n"
+                                "ReLU rectify 1 1 summed out 0.5\n";
+  const float file[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, -60};  // a word of 0, kernel, bias
+  std::ofstream(weights, std::ios::binary).write(reinterpret_cast<const char*>(file), sizeof(file));
+}
+
+void Session::Run(int failures_allowed) const {
+  const auto call = [&](const char* what, auto function) {
+    for (ZEMErrorCode_ code; (code = function()) != ZEM_OK;) {
+      Require(failures_allowed-- > 0, what, code);
+    }
+  };
+  void* ctx = nullptr;
+  call("making a context", [&] { return MakeContext(kind, &ctx); });
+  for (int i = 0; i < 2; ++i) {
+    void* engine = nullptr;
+    call("making an engine", [&] { return MakeEngine(*this, ctx, &engine); });
+    ZEMBlobDimension_ size{};
+    call("asking a size", [&] { return ZEMModelEngineGetBlobDimension(engine, "out", &size); });
+    Require(size.n == 1 && size.c == 1 && size.h == 2 && size.w == 2, "the size");
+
+    std::array<float, 4> in = {1, 2, 3, 4};
+    std::array<float, 4> out = {};
+    void* inputs[] = {in.data()};
+    void* outputs[] = {out.data()};
+    call("a request", [&] { return ZEMModelEngineDoProcess(engine, inputs, outputs); });
+    Require(out == std::array<float, 4>{17, 7, -6.5, -11.5}, "the result");
+    call("a new stream", [&] { return ZEMModelEngineClearCalcCache(engine); });
+    Require(ZEMModelEngineDestroy(engine) == ZEM_OK, "destroying an engine");
+  }
+  Require(ZEMUninitialize(ctx) == ZEM_OK, "ending a context");
+}
+
+}  // namespace zem::test

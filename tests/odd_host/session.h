@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+namespace zem::test {
+
+// From a context's start to its end, with two engines of a small net, of which the second finds the
+// first one's in the pool. It allocates nothing itself, and ends the process when the library does
+// wrong.
+struct Session {
+  enum Kind { kPlain, kComplex, kScheduler };
+
+  explicit Session(const std::string& folder);  // writes the net there
+
+  // So many calls may fail. Each is then made again and must work. Releases must never fail.
+  void Run(int failures_allowed = 0) const;
+
+  std::string description;
+  std::string weights;
+  Kind kind = kPlain;
+  bool remote = false;
+};
+
+}  // namespace zem::test
