@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include "tests/video_formulas.h"
+#include "zem/report/zreport.h"
 #include "zem_core.h"
 
 // The video engines at 1920x1080 against their formulas written pixel by pixel. The argument is the
@@ -18,6 +19,7 @@ constexpr int kHeight = 1080;
 
 void* NewContext() {
   ZEMSetLogFuncSimple([](int, const char*) {});
+  ZReportSetLogCallback([](int, const char*) {});
   ZEMInitParam_* param = nullptr;
   void* ctx = nullptr;
   ZEMGetInitParam4CPU(1, &param);

@@ -19,7 +19,7 @@ mkdir -p build/demo
 cp examples/pencil.param build/demo/
 build/bin/pencil_weights build/demo/pencil.bin
 build/bin/pencil build/demo/pencil "$picture" build/demo/drawing.ppm
-build/bin/night "$picture" build/demo/night_before.ppm build/demo/night_after.ppm
+build/bin/night "$picture" build/demo/night_before.ppm build/demo/night_after.ppm >>build/demo.log
 echo "picture: $picture"
 echo "at night: $PWD/build/demo/night_before.ppm"
 echo "restored: $PWD/build/demo/night_after.ppm"

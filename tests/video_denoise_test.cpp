@@ -90,7 +90,7 @@ TEST(VideoDenoise, GoesOnWithTheSameVideoWhenAvxIsRuledOut) {
     DenoiseFormulas formulas(40, 4, v2);
     std::optional<RuledOut> plain;
     for (int i = 0; i < 4; ++i) {
-      if (i == 2) plain.emplace({ZEMRUNNINGMODE_AVX});
+      if (i == 2) plain.emplace(std::initializer_list<int>{ZEMRUNNINGMODE_AVX});
       Frame frame = NoisyGrey(40, 4, 5, random);
       const Frame out = Denoised(engine, frame);
       formulas.Process(frame);

@@ -48,7 +48,7 @@ TEST(LowLight, GivesTheBytesOfTheFormulas) {
   std::mt19937 random;
   for (const auto& [width, height] :
        {std::pair{1, 1}, {2, 5}, {3, 5}, {4, 3}, {9, 2}, {17, 6}, {19, 6}, {64, 5}, {300, 90}}) {
-    // From black to white, so that the large frame has every sum of neighbours.
+    // From black to white, for all local means.
     Frame in = NoisyFrame(width, height, 12, random,
                           [last = width - 1.0](int x, int) { return 300 * x / (last + 1) - 20; });
     in.resize(in.size() * 3 / 2, 128);
