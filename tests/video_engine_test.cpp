@@ -165,7 +165,8 @@ TEST(VideoEngineThread, TheWarmUpFrameLeavesNoTrace) {
   const Context ctx = Complex(CpuParam(), nullptr);
   for (const bool v2 : {false, true}) {
     const EngineHandle engine = Denoiser(ctx, 8, 8, kDevice, v2);
-    Frame frame(64, 9);
+    Frame frame(64);
+    for (int i = 0; i < 64; ++i) frame[i] = i / 4;  // bright pixels would hide a black frame
     const Frame out = Denoised(engine, frame);
     DenoiseFormulas(8, 8, v2).Process(frame);
     EXPECT_EQ(frame, out);
