@@ -9,7 +9,9 @@
 
 #include "bench/layer_loop.h"
 #include "zem/core/zemmultithreadacc.h"
+#include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext.h"
+#include "zem/layers/quant/zemquantize.h"
 #include "zem/net/zemlayerreg.h"
 
 namespace zem::bench {
@@ -28,6 +30,44 @@ ZEMErrorCode_ LoadParams(ZEMLayer& layer, const std::string& params) {
   }
   std::list<std::string> tokens{std::istream_iterator<std::string>(text), {}};
   return layer.LoadParam(tokens, true);
+}
+
+// A table that fits inputs between -1 and 1.
+void LoadScales(ZEMLayer& layer, ZEMRunningMode_ mode, const Layer::Setup& setup) {
+  constexpr int kMostChannels = 4096;
+  const bool uint8 = IsUint8RunningMode(mode);
+  const auto scale = [&](float multiplier) { return uint8 ? 1 / multiplier : multiplier; };
+  Json::Value table;
+  for (int i = 0; i < kMostChannels; ++i)
+    table[uint8 ? "weight_qat_scale" : "weight_scale"].append(scale(127));
+  if (uint8) {
+    layer.LoadTable4StaticQuantization(table, "per_channel");
+  } else if (IsInt8RunningMode(mode)) {
+    layer.LoadTable(table, false, true, true, "per_channel");  // a dynamic one names no blobs
+    layer.set_dynamic_quantization(false);
+  } else {
+    layer.LoadTable(table, true, "per_channel");
+  }
+  layer.set_input_scale(std::vector<float>(setup.inputs.size(), scale(127)));
+  layer.set_output_scale({scale(8)});
+  layer.set_input_uint8_zero_point(std::vector<uint8_t>(setup.inputs.size(), 128));
+  layer.set_output_uint8_zero_point({128});
+}
+
+// Tensors don't convert between floats and codes by themselves.
+void MakeCodes(const std::shared_ptr<ZEMRTResource>& rt, ZEMDataType_ type, ZEMTensor& tensor) {
+  std::shared_ptr<ZEMBuff> floats;
+  std::shared_ptr<ZEMBuff> codes;
+  tensor.GetDataBuff(ZEM_FP32, floats);
+  tensor.GenerateData(rt, type, false, false);
+  tensor.GetDataBuff2Write(type, codes);
+  auto* from = static_cast<ZEMBuffFp32*>(floats.get());
+  if (type == ZEM_INT8) {
+    Quantize(from, static_cast<ZEMBuffInt8*>(codes.get()), 127);
+  } else {
+    StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(from, static_cast<ZEMBuffNhwc4UInt8*>(codes.get()), 128,
+                                            1.0f / 127);
+  }
 }
 
 double Now(Clock clock) {
@@ -65,6 +105,8 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
   layer_->set_layer_type(setup.type);
   layer_->set_default_thread_cnt(setup.threads);
   Require(LoadParams(*layer_, setup.params), setup.type + " " + setup.params);
+  if (IsInt8RunningMode(mode) || IsUint8RunningMode(mode) || IsWtInt8ActFp32RunningMode(mode))
+    LoadScales(*layer_, mode, setup);
   const std::vector<float> weights = Values(setup.weights);
   std::istringstream file(
       std::string(reinterpret_cast<const char*>(weights.data()), weights.size() * sizeof(float)));
@@ -75,6 +117,7 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
     std::vector<float> values = Values(size_t{1} * dim.n * dim.c * dim.h * dim.w);
     inputs_.push_back(test::MakeTensor(dim.n, dim.c, dim.h, dim.w));
     inputs_.back()->SyncFromCustomBuff(rt_, ZEM_FP32, ZEM_FP32, values.data());
+    if (layer_->is_int8_layer()) MakeCodes(rt_, layer_->perfer_input_data_type(), *inputs_.back());
   }
   for (int i = 0; i < setup.outputs; ++i) outputs_.push_back(std::make_shared<ZEMTensor>());
   Run();

@@ -14,6 +14,7 @@
 namespace zem::bench {
 
 // One layer of a running mode, with repeatable inputs between -1 and 1 and a context of its own.
+// Quantised modes get a static table; where their files hold codes, these are the floats' bytes.
 class Layer {
  public:
   struct Setup {

@@ -99,7 +99,9 @@ void ZEMModelEngineImpl::FindBlobs() {
       const ZEMDataType_ type = reader->perfer_input_data_type();
       if (std::count(blob.types.begin(), blob.types.end(), type) == 0) blob.types.push_back(type);
     }
-    if (blob.types.empty()) blob.types.push_back(ZEM_FP32);
+    // What nobody reads or asks for has no type and isn't copied.
+    const bool wanted = std::ranges::count(inner_engine_param_.output_blobs, name) > 0;
+    if (blob.types.empty() && wanted) blob.types.push_back(ZEM_FP32);
     inputs_.push_back(std::move(blob));
   }
   for (const std::string& name : inner_engine_param_.output_blobs) {
@@ -235,6 +237,7 @@ ZEMErrorCode_ ZEMModelEngineImpl::RunOnce(const Request& request, int run) {
   if (code != ZEM_OK) return code;
 
   for (size_t i = 0; i < inputs_.size(); ++i) {
+    if (inputs_[i].types.empty()) continue;
     ZEMTensor& tensor = *(*tensors)[inputs_[i].index];
     const ZEMDataType_ type = inputs_[i].types.front();
     tensor.GenerateData(rt, type, false, false);

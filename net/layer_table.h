@@ -30,6 +30,7 @@ void RegisterLayerRows(const LayerRow (&rows)[N]) {
 }
 
 void RegisterCpuLayers();
+void RegisterQuantLayers();
 void RegisterAvxLayers();
 
 }  // namespace zem

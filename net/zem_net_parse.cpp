@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include <json/value.h>
 
@@ -60,7 +61,8 @@ ZEMErrorCode_ ZEMNetParse::ReadLayers(std::istream& desc,
 
 ZEMErrorCode_ ZEMNetParse::Parse(std::istream& desc, const std::string&,
                                  std::shared_ptr<ZEMModelDesc> model_desc, Layers& layers) {
-  return ReadLayers(desc, model_desc, layers);
+  const ZEMErrorCode_ code = ReadLayers(desc, model_desc, layers);
+  return code == ZEM_OK ? LoadWeightsInMemory() : code;
 }
 
 std::shared_ptr<ZEMLayer> ZEMNetParse::NewLayer(const std::string& type, const std::string& name) {
@@ -137,16 +139,14 @@ ZEMErrorCode_ ZEMNetParse::ParseModelDesc(std::shared_ptr<ZEMModelDesc> model_de
     layer->set_input_blobs({desc->inputs.begin(), desc->inputs.end()});
     layer->set_output_blobs({desc->output_blob});
     std::list<std::string> tokens = desc->params;
-    ZEMErrorCode_ code = layer->LoadParam(tokens, true);
+    const ZEMErrorCode_ code = layer->LoadParam(tokens, true);
     if (code != ZEM_OK) {
       ZEM_LOG(kLogError, kTag, "the %s %s load param failed, ret:%d", desc->type.c_str(),
               desc->name.c_str(), code);
       return code;
     }
     if (!desc->weights.empty()) {
-      std::istringstream weights(std::string(desc->weights.begin(), desc->weights.end()));
-      code = layer->LoadBin(weights);
-      if (code != ZEM_OK) return code;
+      waiting_weights_.emplace_back(layer, std::string(desc->weights.begin(), desc->weights.end()));
       weights_in_memory_.push_back(layer);
     }
     layers.push_back(layer);
@@ -161,7 +161,17 @@ ZEMErrorCode_ ZEMNetParse::ParseModelDesc(std::shared_ptr<ZEMModelDesc> model_de
   return ZEM_OK;
 }
 
+ZEMErrorCode_ ZEMNetParse::LoadWeightsInMemory() {
+  for (auto& [layer, bytes] : std::exchange(waiting_weights_, {})) {
+    std::istringstream weights(std::move(bytes));
+    const ZEMErrorCode_ code = layer->LoadBin(weights);
+    if (code != ZEM_OK) return code;
+  }
+  return ZEM_OK;
+}
+
 ZEMErrorCode_ ZEMNetParse::ParseBin(const std::string& bin_file, Layers& layers) {
+  if (const ZEMErrorCode_ code = LoadWeightsInMemory(); code != ZEM_OK) return code;
   std::ifstream bin(bin_file, std::ios::binary);
   if (!IsFileReadable(bin_file)) {
     ZEM_LOG(kLogError, kTag, "open the bin file failed");

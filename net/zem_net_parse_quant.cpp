@@ -3,6 +3,7 @@
 #define ZEM_LOG_FILE "zem_net_parse"
 
 #include <algorithm>
+#include <set>
 
 #include "net/conversion_nodes.h"
 #include "zem/core/zempublicfunc.h"
@@ -55,6 +56,7 @@ Layer MakeNode(Conversion conversion, const std::string& name, const std::string
   const float scale = producer.OutputScaleOf(input);
   node->set_input_scale({scale});
   node->set_output_scale({scale});
+  if (producer.output_uint8_zero_point().empty()) return node;  // a uint8 node then refuses to run
   const uint8_t zero_point = producer.OutputZeroPointOf(input);
   node->set_input_uint8_zero_point({zero_point});
   node->set_output_uint8_zero_point({zero_point});
@@ -152,7 +154,18 @@ bool ComputesInInt8(const ZEMLayer& layer) {
   return layer.is_int8_layer() && layer.layer_type() != ConversionTypeName(Conversion::kInt8ToFp32);
 }
 
-bool ComputesInUint8(const ZEMLayer& layer) { return layer.is_uint8_layer(); }
+// The nodes that face the host's interleaved floats count as well: fp32 layers are fenced from
+// them.
+bool ComputesInUint8(const ZEMLayer& layer) {
+  return layer.is_uint8_layer() ||
+         layer.layer_type() == ConversionTypeName(Conversion::kFp32NhwcToUint8) ||
+         layer.layer_type() == ConversionTypeName(Conversion::kUint8ToFp32Nhwc);
+}
+
+// For hosts that give anything but planes of floats.
+bool ComputesInUint8OrIsInput(const ZEMLayer& layer) {
+  return ComputesInUint8(layer) || layer.layer_type() == "Input";
+}
 
 ZEMErrorCode_ NoProducer(const std::string& blob) {
   ZEM_LOG(kLogError, kTag, "get prod layer for %s failed", blob.c_str());
@@ -229,12 +242,14 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode(Names output_names, bool dynamic_quantiz
 ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names& output_names,
                                            Layers& layers, ZEMDataType_ input_data_type,
                                            ZEMDataType_ output_data_type) {
-  const QuantFormat uint8 = {.computes_in = ComputesInUint8,
-                             .to_fp32 = Conversion::kUint8ToFp32,
-                             .from_fp32 = Conversion::kFp32ToUint8,
-                             .output = {"Dequant_", "_to_dequant"},
-                             .dequant = {"U8Dequant_", "_to_dequant"},
-                             .quant = {"U8Quant_", "_to_quant"}};
+  const bool planar_inputs = input_data_type == ZEM_FP32;
+  const QuantFormat uint8 = {
+      .computes_in = planar_inputs ? ComputesInUint8 : ComputesInUint8OrIsInput,
+      .to_fp32 = Conversion::kUint8ToFp32,
+      .from_fp32 = Conversion::kFp32ToUint8,
+      .output = {"Dequant_", "_to_dequant"},
+      .dequant = {"U8Dequant_", "_to_dequant"},
+      .quant = {"U8Quant_", "_to_quant"}};
   const Layers described = layers;
   if (!IsUint8HostType(input_data_type)) {
     ZEM_LOG(kLogError, kTag,
@@ -263,11 +278,14 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
   }
   if (output_data_type == ZEM_FP32_NHWC) {
     int number = 0;
+    std::set<std::string> done;
     for (const std::string& output : output_names) {
+      if (!done.insert(output).second) continue;
       const Layer producer = FirstProducer(described, output);
       if (!producer) return NoProducer(output);
       const std::string quantised = output + "_to_dequant_" + std::to_string(number++);
       RenameOutput(*producer, output, quantised);
+      for (const Layer& layer : layers) RenameInput(*layer, output, quantised);
       layers.push_back(
           MakeNode(Conversion::kUint8ToFp32Nhwc, quantised, quantised, output, *producer));
     }
@@ -277,9 +295,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
   if (output_data_type == ZEM_FP32) {
     DequantiseOutputs(uint8, output_names, dequant_number, layers);
   }
-  if (input_data_type == ZEM_FP32 && output_data_type == ZEM_FP32) {
-    FenceFp32Layers(uint8, dequant_number, quant_number, layers);
-  }
+  FenceFp32Layers(uint8, dequant_number, quant_number, layers);
   return ZEM_OK;
 }
 

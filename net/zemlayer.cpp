@@ -35,10 +35,9 @@ void TakeBlobNames(std::list<std::string>& tokens, int count, std::vector<std::s
   tokens.erase(tokens.begin(), end);
 }
 
-// The entry for one blob of a list that stands beside the blobs' names.
-template <typename T>
-T EntryOf(const std::vector<std::string>& blobs, const std::string& blob,
-          const std::vector<T>& list) {
+// The entry for one blob of a list that stands beside the blobs' names or indexes.
+template <typename Blob, typename T>
+T EntryOf(const std::vector<Blob>& blobs, const Blob& blob, const std::vector<T>& list) {
   const size_t index = std::find(blobs.begin(), blobs.end(), blob) - blobs.begin();
   return index < list.size() ? list[index] : T{};
 }
@@ -48,17 +47,14 @@ void ReadScales(const Json::Value& list, std::vector<float>& scales) {
   for (const Json::Value& scale : list) scales.push_back(scale.asFloat());
 }
 
-// An absent list keeps the scales that are there.
-void ReadWeightScales(const Json::Value& list, bool reciprocal, std::shared_ptr<float>& scales,
-                      int& count) {
+// The multipliers that turn weights into int8 codes. An absent list keeps those that are there.
+void ReadWeightScales(const Json::Value& list, bool reciprocal, std::vector<float>& scales) {
   if (list.isNull()) return;
-  std::shared_ptr<float> made(new float[list.size()](), std::default_delete<float[]>());
-  float* next = made.get();
-  for (const Json::Value& scale : list) {
-    *next++ = reciprocal ? 1.0f / scale.asFloat() : scale.asFloat();
+  ReadScales(list, scales);
+  for (float& scale : scales) {
+    if (scale == 0) scale = 1;  // a channel without weights; its sums are divided by this
+    if (reciprocal) scale = 1.0f / scale;
   }
-  scales = std::move(made);
-  count = static_cast<int>(list.size());
 }
 
 // Tables hold zero points as uint8; `offset` moves them to the layer's own type.
@@ -132,7 +128,7 @@ ZEMErrorCode_ ZEMLayer::LoadTable(Json::Value& table, bool use_int8bin,
                                   std::string quantize_methods) {
   use_int8bin_ = use_int8bin;
   quantize_methods_ = std::move(quantize_methods);
-  ReadWeightScales(std::as_const(table)["weight_scale"], true, weight_scale_, weight_scale_cnt_);
+  ReadWeightScales(std::as_const(table)["weight_scale"], true, weight_scale_);
   return ZEM_OK;
 }
 
@@ -155,7 +151,7 @@ ZEMErrorCode_ ZEMLayer::LoadTable(Json::Value& table, bool use_int8bin, bool dyn
     }
     ReadScales(scales, output_scale_);
   }
-  ReadWeightScales(lists["weight_scale"], false, weight_scale_, weight_scale_cnt_);
+  ReadWeightScales(lists["weight_scale"], false, weight_scale_);
   return ZEM_OK;
 }
 
@@ -188,7 +184,7 @@ ZEMErrorCode_ ZEMLayer::LoadStaticTable(const Json::Value& table, int zero_offse
     ReadZeroPoints(table["output_tensor_qat_zero"], zero_offset, output_zeros);
   }
   if (code != ZEM_OK) return code;
-  ReadWeightScales(table["weight_qat_scale"], false, weight_scale_, weight_scale_cnt_);
+  if (!table["weight_qat_scale"].isNull()) ReadScales(table["weight_qat_scale"], weight_scale_);
   return ZEM_OK;
 }
 
@@ -220,14 +216,25 @@ ZEMErrorCode_ ZEMLayer::LoadTableForStaticInt8Quant(Json::Value& table,
 
 ZEMErrorCode_ ZEMLayer::ParseLayerScale() {
   input_scale_.resize(input_blobs_.size());
-  const std::shared_ptr<ZEMNet> net = net_.lock();
   for (size_t i = 0; i < input_blobs_.size(); ++i) {
-    std::shared_ptr<ZEMLayer> producer;
-    if (!net || net->GetProducor(input_blobs_[i], producer) != ZEM_OK || !producer) {
-      return ZEM_FAILED;
-    }
-    input_scale_[i] = producer->OutputScaleOf(input_blobs_[i]);
+    if (GetProducerScale(i, input_scale_[i]) != ZEM_OK) return ZEM_FAILED;
   }
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMLayer::GetProducerScale(size_t input, float& scale) const {
+  const std::shared_ptr<ZEMNet> net = net_.lock();
+  if (!net || input >= input_blobs_.size()) return ZEM_FAILED;
+  // While the net is being loaded, blobs have only their names.
+  const bool indexed = input < input_blob_idx_.size();
+  std::shared_ptr<ZEMLayer> producer;
+  const ZEMErrorCode_ code = indexed ? net->GetProdocor(input_blob_idx_[input], producer)
+                                     : net->GetProducor(input_blobs_[input], producer);
+  if (code != ZEM_OK) return code;
+  if (!producer) return ZEM_TRACE_FAILED;
+  scale = indexed
+              ? EntryOf(producer->output_blob_idx_, input_blob_idx_[input], producer->output_scale_)
+              : producer->OutputScaleOf(input_blobs_[input]);
   return ZEM_OK;
 }
 

@@ -82,6 +82,7 @@ ZEMErrorCode_ InitLayerMap() {
 
 ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
+  RegisterQuantLayers();
   RegisterAvxLayers();
   return ZEM_OK;
 }

@@ -138,6 +138,10 @@ ZEMErrorCode_ ZEMNet::LoadLayers(ZEMNetParse& reader, std::istream& desc,
 }
 
 ZEMErrorCode_ ZEMNet::LoadWeights(ZEMNetParse& reader, const std::string& bin_file) {
+  if (const ZEMErrorCode_ code = reader.LoadWeightsInMemory(); code != ZEM_OK) {
+    ZEM_LOG(kLogError, kTag, "parse net failed, ret:%d", code);
+    return code;
+  }
   if (!bin_file.empty()) {
     const ZEMErrorCode_ code = reader.ParseBin(bin_file, layers_);
     if (code != ZEM_OK) {

@@ -163,10 +163,9 @@ TEST(Engine, ModelInMemoryEqualsItsFiles) {
 TEST(Engine, NextEngineOfTheModelTakesOverItsNet) {
   const Blob data = Noise(1, 3, 8, 8);
   const Net plain = Classifier();
-  Net quantised = plain;
-  quantised.mode = ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32;
-  quantised.table = R"({"quant_table":[{"layer_type":"Input"},{"layer_type":"Convolution"},
-      {"layer_type":"ReLU"},{"layer_type":"Pooling"},{"layer_type":"Softmax"}]})";
+  Net quantised = {"Input in 0 1 x\nReLU cut 1 1 x y 0\n", {"x"}, {"y"}, "", ZEMRUNNINGMODE_C_INT8};
+  quantised.table = R"({"quant_table":[{"layer_type":"Input","output_scale":[127]},
+      {"layer_type":"ReLU","output_scale":[127]}]})";
   const struct {
     const char* what;
     const Net& first;

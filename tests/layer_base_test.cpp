@@ -26,9 +26,7 @@ Json::Value Json(const std::string& text) {
 
 // Opens what only subclasses see.
 struct OpenLayer : ZEMLayer {
-  std::vector<float> weight_scales() const {
-    return {weight_scale_.get(), weight_scale_.get() + weight_scale_cnt_};
-  }
+  std::vector<float> weight_scales() const { return weight_scale_; }
   using ZEMLayer::ReadWeights;
   using ZEMLayer::weight_int8_zero_point_;
   using ZEMLayer::weight_uint8_zero_point_;

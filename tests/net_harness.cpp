@@ -5,9 +5,11 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <list>
 #include <mutex>
 
 #include <gtest/gtest.h>
+#include <json/writer.h>
 
 #include "net/layer_table.h"
 #include "tests/test_support.h"
@@ -90,6 +92,70 @@ std::string Describe(bool json, const std::string& type, const std::string& name
          ",\"layer_param\":" + (params.empty() ? "{}" : params) + "}";
 }
 
+std::string TableOfLayer(const LayerCase& row, size_t copies) {
+  const Scales& scales = *row.scales;
+  const auto one = [](const auto& list, size_t i) {
+    return i < list.size() ? std::vector{list[i]} : std::decay_t<decltype(list)>{};
+  };
+  std::vector<std::string> entries;
+  for (size_t i = 0; i < row.inputs.size(); ++i) {
+    entries.push_back(
+        TableEntry("Input", "input_in" + std::to_string(i),
+                   {.outputs = one(scales.inputs, i), .output_zeros = one(scales.input_zeros, i)}));
+  }
+  entries.push_back(TableEntry(row.type, "layer", scales));
+  for (size_t i = 0; i < copies; ++i) {
+    entries.push_back(TableEntry("TestCopy", "copy_mid" + std::to_string(i), {.outputs = {1}}));
+  }
+  return Table(entries, row.table_keys);
+}
+
+// A blob in the memory of a host whose type has interleaved channels.
+class HostPixels {
+ public:
+  static bool Serves(ZEMDataType_ type) {
+    return type == ZEM_NHWC_UINT8 || type == ZEM_NHWC4_UINT8 || type == ZEM_FP32_NHWC;
+  }
+
+  HostPixels(const Blob& blob, ZEMDataType_ type)
+      : floats_(type == ZEM_FP32_NHWC),
+        pixel_(type == ZEM_NHWC4_UINT8 ? (blob.c + 3) / 4 * 4 : blob.c),
+        bytes_(size_t{1} * blob.n * blob.h * blob.w * pixel_ * (floats_ ? 4 : 1) + 1, 0xAB) {}
+
+  void* data() { return bytes_.data(); }
+  void Take(const Blob& blob) {
+    for (size_t i = 0; i < size_t{1} * blob.n * blob.c * blob.h * blob.w; ++i) {
+      if (floats_) {
+        std::memcpy(&bytes_[4 * PlaceOf(blob, i)], &blob.values[i], 4);
+      } else {
+        bytes_[PlaceOf(blob, i)] = static_cast<uint8_t>(blob.values[i]);
+      }
+    }
+  }
+  void Give(Blob& blob) const {
+    for (size_t i = 0; i < size_t{1} * blob.n * blob.c * blob.h * blob.w; ++i) {
+      if (floats_) {
+        std::memcpy(&blob.values[i], &bytes_[4 * PlaceOf(blob, i)], 4);
+      } else {
+        blob.values[i] = bytes_[PlaceOf(blob, i)];
+      }
+    }
+    for (size_t i = 0; !floats_ && i + 1 < bytes_.size(); ++i) {
+      ASSERT_TRUE(i % pixel_ < size_t(blob.c) || bytes_[i] == 0) << "spare channel at byte " << i;
+    }
+  }
+
+ private:
+  size_t PlaceOf(const Blob& blob, size_t i) const {
+    const size_t plane = size_t{1} * blob.h * blob.w;
+    return (i / plane / blob.c * plane + i % plane) * pixel_ + i / plane % blob.c;
+  }
+
+  bool floats_;
+  size_t pixel_;
+  std::vector<uint8_t> bytes_;
+};
+
 // inputs -> the layer -> copies when it is to work in place -> outputs
 Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool json) {
   Net net{"", Numbered("in", row.inputs.size()), {}, row.weights, mode, inplace};
@@ -106,6 +172,8 @@ Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool js
     layers.push_back(
         Describe(json, "TestCopy", "copy_" + results[i], {results[i]}, {net.outputs[i]}, ""));
   }
+  if (row.scales) net.table = TableOfLayer(row, inplace ? results.size() : 0);
+  net.use_int8bin = row.use_int8bin;
   for (const std::string& layer : layers)
     net.text += (json && !net.text.empty() ? "," : "") + layer;
   if (json) {
@@ -159,7 +227,7 @@ void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& c
   {
     SCOPED_TRACE("at the second size");
     Engine engine(ctx, net, second.inputs);  // its net then serves the next engine
-    if (other || FindOtherwise(row, ZEMRUNNINGMODE_C)) {
+    if (other || row.scales || FindOtherwise(row, ZEMRUNNINGMODE_C)) {
       std::vector<Blob> ignored;
       engine.Run(second.inputs, ignored);
     } else {
@@ -239,6 +307,50 @@ std::string Floats(const std::vector<float>& values) {
 
 std::string Word(int32_t value) { return {reinterpret_cast<const char*>(&value), sizeof(value)}; }
 
+std::string Bytes(const std::vector<int>& codes) { return {codes.begin(), codes.end()}; }
+
+std::string Words(const std::vector<int32_t>& values) {
+  return {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(int32_t)};
+}
+
+std::string TableEntry(const std::string& type, const std::string& name, const Scales& scales) {
+  Json::Value entry;
+  entry["layer_type"] = type;
+  entry["layer_name"] = name;
+  const auto add = [&](const char* key, const auto& list) {
+    for (const auto value : list) entry[key].append(value);
+  };
+  add("output_scale", scales.outputs);
+  add("weight_scale", scales.weights);
+  add("input_tensor_qat_scale", scales.inputs);
+  add("input_tensor_qat_zero", scales.input_zeros);
+  add("output_tensor_qat_scale", scales.outputs);
+  add("output_tensor_qat_zero", scales.output_zeros);
+  add("weight_qat_scale", scales.weights);
+  return Json::writeString(Json::StreamWriterBuilder(), entry);
+}
+
+std::string Table(const std::vector<std::string>& entries, const std::string& keys) {
+  std::string list;
+  for (const std::string& entry : entries) list += (list.empty() ? "" : ",") + entry;
+  return "{" + keys + (keys.empty() ? "" : ",") + "\"quant_table\":[" + list + "]}";
+}
+
+void CheckQuantisedLayers(const std::vector<LayerCase>& rows, ZEMRunningMode_ mode,
+                          double tolerance) {
+  for (const LayerCase& row : rows) {
+    const bool json = !row.json.empty();
+    const SecondSize second(row, json);
+    for (const bool inplace : {false, true}) {
+      CheckLayer(row, second, Context(), mode, inplace, json, tolerance);
+    }
+    if (row.weights.empty()) continue;
+    LayerCase bare = row;
+    bare.weights.clear();
+    EXPECT_NE(ZEM_OK, TryLayer(bare, mode)) << row.type << " without weights, " << mode;
+  }
+}
+
 void CheckLayers(const std::vector<LayerCase>& rows, double tolerance) {
   for (const LayerCase& row : rows) {
     if (!IsJsonOnly(row)) CheckLayerInEveryMode(row, false, tolerance);
@@ -313,16 +425,21 @@ EngineParam::EngineParam(const Net& net, const std::vector<Blob>& inputs)
   param_.output_data_type = net.output_type;
   param_.model_desc = net.desc;
   param_.disable_net_cache = net.disable_net_cache;
+  param_.use_int8bin = net.use_int8bin;
   param_.use_remote_calc = net.remote;
 }
 
 Engine::Engine(const Context& ctx, const Net& net, const std::vector<Blob>& inputs)
-    : output_names_(net.outputs) {
+    : output_names_(net.outputs), input_type_(net.input_type), output_type_(net.output_type) {
   EngineParam param(net, inputs);
   create_code_ = ZEMModelEngineCreate(ctx.handle(), param.get(), &handle_);
 }
 
-Engine::Engine(void* handle, const Net& net) : output_names_(net.outputs), handle_(handle) {}
+Engine::Engine(void* handle, const Net& net)
+    : output_names_(net.outputs),
+      input_type_(net.input_type),
+      output_type_(net.output_type),
+      handle_(handle) {}
 
 Engine::~Engine() {
   if (!handle_) return;
@@ -332,7 +449,13 @@ Engine::~Engine() {
 ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {
   if (create_code_ != ZEM_OK) return create_code_;
   std::vector<void*> input_buffers;
-  for (const Blob& blob : inputs) input_buffers.push_back(const_cast<float*>(blob.values.data()));
+  std::list<HostPixels> given;
+  for (const Blob& blob : inputs) {
+    input_buffers.push_back(const_cast<float*>(blob.values.data()));
+    if (!HostPixels::Serves(input_type_)) continue;
+    given.emplace_back(blob, input_type_).Take(blob);
+    input_buffers.back() = given.back().data();
+  }
   outputs.clear();
   for (const std::string& name : output_names_) {
     ZEMBlobDimension_ dim{};
@@ -343,8 +466,19 @@ ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& ou
     outputs.push_back({dim.n, dim.c, dim.h, dim.w, std::vector<float>(size, NAN)});
   }
   std::vector<void*> output_buffers;
-  for (Blob& blob : outputs) output_buffers.push_back(blob.values.data());
-  return ZEMModelEngineDoProcess(handle_, input_buffers.data(), output_buffers.data());
+  std::list<HostPixels> results;
+  for (Blob& blob : outputs) {
+    output_buffers.push_back(HostPixels::Serves(output_type_)
+                                 ? results.emplace_back(blob, output_type_).data()
+                                 : blob.values.data());
+  }
+  const ZEMErrorCode_ code =
+      ZEMModelEngineDoProcess(handle_, input_buffers.data(), output_buffers.data());
+  auto output = outputs.begin();
+  for (const HostPixels& result : results) {
+    if (code == ZEM_OK) result.Give(*output++);
+  }
+  return code;
 }
 
 ZEMErrorCode_ RunNet(const Net& net, const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -26,6 +27,24 @@ void ExpectBlob(const Blob& expected, const Blob& actual, double tolerance = 1e-
 std::string Floats(const std::vector<float>& values);
 std::string Word(int32_t value);
 
+std::string Bytes(const std::vector<int>& codes);
+std::string Words(const std::vector<int32_t>& values);
+
+// ---- quantisation tables
+
+// What a table says about one layer. Empty lists are left out.
+struct Scales {
+  std::vector<float> inputs = {};
+  std::vector<float> outputs = {};
+  std::vector<float> weights = {};
+  std::vector<int> input_zeros = {};  // uint8 only
+  std::vector<int> output_zeros = {};
+};
+// With the keys of all quantised modes: each reads its own.
+std::string TableEntry(const std::string& type, const std::string& name, const Scales& scales);
+// `keys` stand beside the entries: R"("dynamic_quantization": true)".
+std::string Table(const std::vector<std::string>& entries, const std::string& keys = "");
+
 // ---- one layer: most layer tests are a table of these
 
 // What a row gives in some running modes in place of its outputs: a code, or other outputs.
@@ -44,6 +63,10 @@ struct LayerCase {
   std::string weights = {};   // Floats({...}), Word(0) + Floats({...})
   std::string json = {};      // the same parameters as "layer_param" of a JSON description
   std::vector<Otherwise> otherwise = {};
+  // For quantised modes. The row's blobs are real values still: the net converts at both ends.
+  std::optional<Scales> scales = {};
+  std::string table_keys = {};
+  bool use_int8bin = false;
 };
 
 // Each row runs in every running mode that has layers, in place and not, from text and (when the
@@ -53,6 +76,9 @@ struct LayerCase {
 // with mode 0, unless the row says otherwise for one of the two. Without its weights the layer must
 // refuse to run. Modes that this machine lacks are left out.
 void CheckLayers(const std::vector<LayerCase>& rows, double tolerance = 1e-5);
+// The same for rows with scales, in one quantised mode, and without the comparison with mode 0.
+void CheckQuantisedLayers(const std::vector<LayerCase>& rows, ZEMRunningMode_ mode,
+                          double tolerance = 1e-5);
 // What loading the layer answers, or running it once it is loaded. Nothing is compared.
 ZEMErrorCode_ TryLayer(const LayerCase& row, ZEMRunningMode_ mode = ZEMRUNNINGMODE_C);
 
@@ -73,6 +99,7 @@ struct Net {
   ZEMDataType_ input_type = ZEM_FP32;
   ZEMDataType_ output_type = ZEM_FP32;
   bool remote = false;  // in a process of its own
+  bool use_int8bin = false;
 };
 
 // The net of one row, for tests that run it themselves.
@@ -137,11 +164,13 @@ class Engine {
 
   ZEMErrorCode_ create_code() const { return create_code_; }
   void* handle() const { return handle_; }
-  // fp32 inputs and outputs.
+  // Blobs are rearranged for hosts' types with interleaved channels; of bytes they hold the codes.
   ZEMErrorCode_ Run(const std::vector<Blob>& inputs, std::vector<Blob>& outputs);
 
  private:
   std::vector<std::string> output_names_;
+  ZEMDataType_ input_type_;
+  ZEMDataType_ output_type_;
   ZEMErrorCode_ create_code_ = ZEM_OK;
   void* handle_ = nullptr;
 };

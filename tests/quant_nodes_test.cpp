@@ -103,6 +103,17 @@ TEST(QuantNodes, StandWhereInt8AndFp32Meet) {
   }
 }
 
+// The fp32 layer of the net below with its nodes, between the other lines.
+Lines Fenced(Lines lines, int number, const Lines& behind) {
+  lines.insert(
+      lines.end(),
+      {"DEQUANT_NHWC4_U8_TO_NCHW_FP32 U8Dequant_" + std::to_string(number) + ": a > a_to_dequant",
+       "Fp32 cut: a_to_dequant > r s", "QUANT_NHWC4_U8_TO_NCHW_FP32 U8Quant_1: s > s_to_quant",
+       "QUANT_NHWC4_U8_TO_NCHW_FP32 U8Quant_0: r > r_to_quant"});
+  lines.insert(lines.end(), behind.begin(), behind.end());
+  return lines;
+}
+
 TEST(QuantNodes, FollowTheHostsTypesInUint8Nets) {
   const char kNet[] =
       "Input in 0 1 x\n"
@@ -118,21 +129,19 @@ TEST(QuantNodes, FollowTheHostsTypesInUint8Nets) {
     ZEMErrorCode_ code;
     Lines result;
   } cases[] = {
-      {34, 35, ZEM_OK, sound},
-      {1, 34, ZEM_OK, sound},
-      {36,
-       36,
-       ZEM_OK,
-       {"Input in: > x", "Uint8 conv1: x_qat_0 > a", "Fp32 cut: a > r s",
-        "Uint8 conv2: r s > b_to_dequant_0", "Uint8 more: b > c",
-        "U8Quant x_qat_0_layer: x > x_qat_0", "U8Dequant b_to_dequant_0: b_to_dequant_0 > b"}},
-      {34,
-       1,
-       ZEM_OK,
-       {"Input in: > x", "Uint8 conv1: x > a", "Fp32 cut: a > r s",
-        "Uint8 conv2: r s > b_to_dequant",
-        "DEQUANT_NHWC4_U8_TO_NCHW_FP32 Dequant_0: b_to_dequant > b",
-        "Uint8 more: b_to_dequant > c"}},
+      {34, 35, ZEM_OK,
+       Fenced({"Input in: > x", "Uint8 conv1: x > a"}, 0,
+              {"Uint8 conv2: r_to_quant s_to_quant > b", "Uint8 more: b > c"})},
+      {36, 36, ZEM_OK,
+       Fenced(
+           {"Input in: > x", "Uint8 conv1: x_qat_0 > a"}, 0,
+           {"Uint8 conv2: r_to_quant s_to_quant > b_to_dequant_0", "Uint8 more: b_to_dequant_0 > c",
+            "U8Quant x_qat_0_layer: x > x_qat_0", "U8Dequant b_to_dequant_0: b_to_dequant_0 > b"})},
+      {34, 1, ZEM_OK,
+       Fenced({"Input in: > x", "Uint8 conv1: x > a"}, 1,
+              {"Uint8 conv2: r_to_quant s_to_quant > b_to_dequant",
+               "DEQUANT_NHWC4_U8_TO_NCHW_FP32 Dequant_0: b_to_dequant > b",
+               "Uint8 more: b_to_dequant > c"})},
       {1,
        1,
        ZEM_OK,
@@ -150,10 +159,11 @@ TEST(QuantNodes, FollowTheHostsTypesInUint8Nets) {
   for (const auto& c : cases) {
     SCOPED_TRACE(std::to_string(c.input_type) + " to " + std::to_string(c.output_type));
     ZEMNetParse::Layers layers = Read(kNet);
-    EXPECT_EQ(Parser(ZEMRUNNINGMODE_QAT_C_UINT8)
-                  .AddQuantNode4U8({"x"}, {"b"}, layers, static_cast<ZEMDataType_>(c.input_type),
-                                   static_cast<ZEMDataType_>(c.output_type)),
-              c.code);
+    EXPECT_EQ(
+        Parser(ZEMRUNNINGMODE_QAT_C_UINT8)
+            .AddQuantNode4U8({"x"}, {"b", "b"}, layers, static_cast<ZEMDataType_>(c.input_type),
+                             static_cast<ZEMDataType_>(c.output_type)),
+        c.code);
     EXPECT_THAT(Describe(layers), ElementsAreArray(c.result));
     // Every node has the numbers of the very blob that it converts.
     for (const std::shared_ptr<ZEMLayer>& layer : layers) {

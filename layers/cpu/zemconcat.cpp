@@ -94,12 +94,16 @@ ZEMErrorCode_ ZEMConcat::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
     const Planes in(*buff);
     const int64_t extent = in.extents[axis_];
     const Planes place = out.Part(axis_, offset, extent);
-    if (in.data != place.data) CopyPlanes(place, in);
+    if (in.data != place.data) Copy(*rt, place, in);
     offset += extent;
   }
   const Planes rest = out.Part(axis_, offset, out.extents[axis_] - offset);
   if (has_constant()) CopyPlanes(rest, Planes(constant_.get(), rest.extents));
   return ZeroFurtherOutputs(outputs, ZEM_FP32);
+}
+
+void ZEMConcat::Copy(ZEMRTResource&, const Planes& to, const Planes& from) const {
+  CopyPlanes(to, from);
 }
 
 // A place inside the output is tried anew for every request. The input may have moved into another

@@ -28,8 +28,8 @@ LogPlace ZEMCplxBN::log_place() const { return kTag; }
 ZEMErrorCode_ ZEMCplxBN::CheckInputs(const Tensors& inputs) const {
   const size_t channels = inputs[0]->c();
   if (channels == 2 * factors_[kImag].size()) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "%d channels, not two for each of %d, layer_name:%s",
-          static_cast<int>(channels), middle_num_, name_.c_str());
+  ZEM_LOG_AT(kLogError, log_place(), "%d channels, not two for each of %d, layer_name:%s",
+             static_cast<int>(channels), middle_num_, name_.c_str());
   return ZEM_FAILED;
 }
 

@@ -98,12 +98,12 @@ ZEMErrorCode_ ZEMEltwise::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
 
 ZEMErrorCode_ ZEMEltwise::CheckInputs(const Tensors& inputs) const {
   if (!IsKnown(oper_type_)) {
-    ZEM_LOG(kLogError, kTag, "unknown operation:%d", oper_type_);
+    ZEM_LOG_AT(kLogError, log_place(), "unknown operation:%d", oper_type_);
     return ZEM_FAILED;
   }
   if (oper_type_ == kSum && num_coeffs_ > 0 && inputs.size() > static_cast<size_t>(num_coeffs_)) {
-    ZEM_LOG(kLogError, kTag, "%d inputs, but only %d coefficients", static_cast<int>(inputs.size()),
-            num_coeffs_);
+    ZEM_LOG_AT(kLogError, log_place(), "%d inputs, but only %d coefficients",
+               static_cast<int>(inputs.size()), num_coeffs_);
     return ZEM_NOT_SUPPORTED;
   }
   return CheckSizes(inputs);
@@ -111,24 +111,30 @@ ZEMErrorCode_ ZEMEltwise::CheckInputs(const Tensors& inputs) const {
 
 ZEMErrorCode_ ZEMEltwise::CheckSizes(const Tensors& inputs) const {
   const ZEMBlobDimension_ first = inputs[0]->dim();
-  for (const std::shared_ptr<ZEMTensor>& input : inputs) {
-    const ZEMBlobDimension_ dim = input->dim();
+  for (size_t i = 1; i < inputs.size(); ++i) {
+    const ZEMBlobDimension_ dim = inputs[i]->dim();
     const auto fits = [&](int size, int other) {
       return size == other || (inputs.size() == 2 && std::min(size, other) == 1);
     };
     if (dim.n != first.n) {
-      ZEM_LOG(kLogError, kTag, "unequal batches, %d != %d, layer_name:%s", dim.n, first.n,
-              name_.c_str());
+      ZEM_LOG_AT(kLogError, log_place(), "unequal batches, %d != %d, layer_name:%s", dim.n, first.n,
+                 name_.c_str());
       return ZEM_NOT_SUPPORTED;
     }
     if (fits(dim.c, first.c) && fits(dim.h, first.h) && fits(dim.w, first.w)) continue;
-    ZEM_LOG(kLogError, kTag,
-            "eltwise not support different tensor_size more than two tenser, "
-            "[%d,%d,%d] != [%d,%d,%d]",
-            dim.c, dim.h, dim.w, first.c, first.h, first.w);
+    LogUnequalSize(inputs, i);
     return ZEM_NOT_SUPPORTED;
   }
   return ZEM_OK;
+}
+
+void ZEMEltwise::LogUnequalSize(const Tensors& inputs, size_t index) const {
+  const ZEMBlobDimension_ first = inputs[0]->dim();
+  const ZEMBlobDimension_ dim = inputs[index]->dim();
+  ZEM_LOG_AT(kLogError, log_place(),
+             "eltwise not support different tensor_size more than two tenser, "
+             "[%d,%d,%d] != [%d,%d,%d]",
+             dim.c, dim.h, dim.w, first.c, first.h, first.w);
 }
 
 ZEMErrorCode_ ZEMEltwise::GetOutputblobDimension(int, ZEMBlobDimension_& dim,

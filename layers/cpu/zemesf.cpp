@@ -27,8 +27,12 @@ LogPlace ZEMESF::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMESF::CheckInput(const ZEMBlobDimension_&) const {
   if (oper_type_ >= 0 && oper_type_ < static_cast<int>(std::size(kFunctions))) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "unknown operation:%d", oper_type_);
+  LogUnknownOperation();
   return ZEM_NOT_SUPPORTED;
+}
+
+void ZEMESF::LogUnknownOperation() const {
+  ZEM_LOG(kLogError, kTag, "unknown operation:%d", oper_type_);
 }
 
 void ZEMESF::Row(const float* in, float* out, int width, int) const {

@@ -1,7 +1,6 @@
 #include "zem/layers/cpu/zemgru.h"
 
-#include "layers/cpu/activations.h"
-#include "layers/cpu/map_row.h"
+#include "layers/cpu/plain_gates.h"
 #include "layers/cpu/recurrent.h"
 #include "net/param_reader.h"
 
@@ -9,15 +8,6 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMGRU";
-
-constexpr int kGates = 3;
-
-struct Gates {
-  void Sigmoid(float* row, int count) const { MapRow(row, row, count, zem::Sigmoid); }
-  void Tanh(float* row, int count) const {
-    MapRow(row, row, count, [](float x) { return 2 * zem::Sigmoid(2 * x) - 1; });
-  }
-};
 
 }  // namespace
 
@@ -35,7 +25,7 @@ ZEMErrorCode_ ZEMGRU::ReadParams(ParamReader& reader) {
 LogPlace ZEMGRU::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMGRU::LoadBin(std::istream& weights) {
-  const ZEMErrorCode_ code = ReadDirection(weights, kGates, weights_);
+  const ZEMErrorCode_ code = ReadDirection(weights, kGruGates, weights_);
   if (code != ZEM_OK) return code;
   for (int i = 0; i < 2 * PaddedUnits(num_output_); ++i) {
     weights_.input_bias[i] += weights_.recurrent_bias[i];
@@ -55,7 +45,7 @@ void ZEMGRU::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32P
 void ZEMGRU::RunSteps(const RecurrentSteps& steps, float* state) {
   const FloatPanels<4> input = {weights_.input.data(), num_input_};
   const FloatPanels<4> recurrent = {weights_.recurrent.data(), num_output_};
-  RunGru(CellOf(weights_), input, recurrent, Gates(), {reset_first_, sigmoid_candidate_}, steps,
+  RunGru(CellOf(weights_), input, recurrent, GruGates(), {reset_first_, sigmoid_candidate_}, steps,
          state);
 }
 

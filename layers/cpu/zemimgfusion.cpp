@@ -45,7 +45,7 @@ ZEMErrorCode_ ZEMImgFusion::CheckInputs(const Tensors& inputs) const {
   };
   for (const auto& check : checks) {
     if (check.fits) continue;
-    ZEM_LOG(kLogError, kTag, check.refusal, check.found);
+    ZEM_LOG_AT(kLogError, log_place(), check.refusal, check.found);
     return ZEM_NOT_SUPPORTED;
   }
   return ZEM_OK;

@@ -1,9 +1,6 @@
 #include "zem/layers/cpu/zemlstm.h"
 
-#include <cmath>
-
-#include "layers/cpu/activations.h"
-#include "layers/cpu/map_row.h"
+#include "layers/cpu/plain_gates.h"
 #include "layers/cpu/recurrent.h"
 #include "net/param_reader.h"
 
@@ -12,15 +9,7 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMLstm";
 
-constexpr int kGates = 4;
 constexpr int kStateRows = 2;  // the hidden state and the cells'
-
-struct Gates {
-  void Sigmoid(float* row, int count) const { MapRow(row, row, count, zem::Sigmoid); }
-  void Tanh(float* row, int count) const {
-    MapRow(row, row, count, [](float x) { return std::tanh(x); });
-  }
-};
 
 }  // namespace
 
@@ -39,7 +28,7 @@ LogPlace ZEMLstm::log_place() const { return kTag; }
 ZEMErrorCode_ ZEMLstm::LoadBin(std::istream& weights) {
   weights_.resize(directions_);
   for (RecurrentWeights<float>& direction : weights_) {
-    const ZEMErrorCode_ code = ReadDirection(weights, kGates, direction);
+    const ZEMErrorCode_ code = ReadDirection(weights, kLstmGates, direction);
     if (code != ZEM_OK) return code;
   }
   return ZEM_OK;
@@ -67,7 +56,7 @@ void ZEMLstm::RunSteps(int direction, const RecurrentSteps& steps, float* state)
   const RecurrentWeights<float>& weights = weights_[direction];
   const FloatPanels<4> input = {weights.input.data(), num_input_};
   const FloatPanels<4> recurrent = {weights.recurrent.data(), num_output_};
-  RunLstm(CellOf(weights), input, recurrent, Gates(), steps, state);
+  RunLstm(CellOf(weights), input, recurrent, LstmGates(), steps, state);
 }
 
 }  // namespace zem

@@ -84,5 +84,7 @@ RecurrentCell ZEMRecurrentLayer::CellOf(const RecurrentBiases& biases) {
 
 template ZEMErrorCode_ ZEMRecurrentLayer::ReadDirection(std::istream&, int,
                                                         RecurrentWeights<float>&);
+template ZEMErrorCode_ ZEMRecurrentLayer::ReadDirection(std::istream&, int,
+                                                        RecurrentWeights<int8_t>&);
 
 }  // namespace zem

@@ -17,15 +17,17 @@ ZEMErrorCode_ ZEMReLU::ReadParams(ParamReader& reader) {
   return reader.Float("slope", slope_).code();
 }
 
+bool ZEMReLU::is_bounded() const { return layer_type_ == kBounded; }
+
 LogPlace ZEMReLU::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMReLU::CheckInput(const ZEMBlobDimension_&) const {
-  return layer_type_ == "ReLU" || layer_type_ == kBounded ? ZEM_OK : ZEM_NOT_SUPPORTED;
+  return layer_type_ == "ReLU" || is_bounded() ? ZEM_OK : ZEM_NOT_SUPPORTED;
 }
 
 void ZEMReLU::Row(const float* in, float* out, int width, int) const {
   const float slope = slope_;
-  if (layer_type_ == kBounded) {
+  if (is_bounded()) {
     MapRow(in, out, width, [=](float x) { return std::min(std::max(x, 0.0f), slope); });
   } else if (slope == 0) {
     MapRow(in, out, width, [](float x) { return std::max(x, 0.0f); });

@@ -1,6 +1,7 @@
 #include "zem/layers/quant/zemquant.h"
 
-#include "layers/quant/producer_scale.h"
+#include "layers/quant/node_steps.h"
+#include "zem/layers/quant/zemquantize.h"
 
 namespace zem {
 namespace {
@@ -11,19 +12,56 @@ constexpr char kTag[] = "zem.ZEMQuant";
 
 ZEMQuant::ZEMQuant() { is_int8_layer_ = true; }
 
-ZEMErrorCode_ ZEMQuant::ParseLayerScale() { return TakeProducerScale(*this, kTag); }
-
-ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource>, bool, Tensors&, Tensors&) {
-  return ZEM_NOT_SUPPORTED;
+ZEMErrorCode_ ZEMQuant::ParseLayerScale() {
+  input_scale_.resize(1);
+  const ZEMErrorCode_ code = GetProducerScale(0, input_scale_[0]);
+  output_scale_ = input_scale_;
+  return code == ZEM_OK ? ZEM_OK : NoProducer(*this, code, kTag);
 }
 
-ZEMErrorCode_ ZEMU8Quant::Forward(std::shared_ptr<ZEMRTResource>, bool, Tensors&, Tensors&) {
-  return ZEM_NOT_SUPPORTED;
+ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                                Tensors& outputs) {
+  std::shared_ptr<ZEMBuff> in;
+  std::shared_ptr<ZEMBuff> out;
+  ZEMErrorCode_ code =
+      shape_only || dynamic_quantization_ ? ZEM_OK : RequireInt8Scales(*this, 1, 0, kTag);
+  if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
+  if (code != ZEM_OK || shape_only) return code;
+  if (dynamic_quantization_) {
+    input_scale_.resize(1);
+    code = StatisticsRange(inputs[0], input_scale_[0]);
+    if (code != ZEM_OK) {
+      ZEM_LOG(kLogError, kTag, "StatisticsRange failed, ret:%d", code);
+      return code;
+    }
+    output_scale_ = input_scale_;
+  }
+  return Quantize(Fp32View(*in), Int8View(*out), input_scale_[0]);
 }
 
-ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::Forward(std::shared_ptr<ZEMRTResource>, bool,
-                                                      Tensors&, Tensors&) {
-  return ZEM_NOT_SUPPORTED;
+ZEMErrorCode_ ZEMU8Quant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                  Tensors& inputs, Tensors& outputs) {
+  std::shared_ptr<ZEMBuff> in;
+  std::shared_ptr<ZEMBuff> out;
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireUint8Scales(*this, 1, 0, kTag);
+  if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
+  if (code != ZEM_OK || shape_only) return code;
+  return StaticQuantizeToUInt8(static_cast<ZEMBuffNhwcFp32*>(in.get()),
+                               static_cast<ZEMBuffNhwc4UInt8*>(out.get()),
+                               input_uint8_zero_point_[0], input_scale_[0]);
+}
+
+ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::Forward(std::shared_ptr<ZEMRTResource> rt,
+                                                      bool shape_only, Tensors& inputs,
+                                                      Tensors& outputs) {
+  std::shared_ptr<ZEMBuff> in;
+  std::shared_ptr<ZEMBuff> out;
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireUint8Scales(*this, 1, 0, kTag);
+  if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
+  if (code != ZEM_OK || shape_only) return code;
+  return StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(static_cast<ZEMBuffFp32*>(in.get()),
+                                                 static_cast<ZEMBuffNhwc4UInt8*>(out.get()),
+                                                 input_uint8_zero_point_[0], input_scale_[0]);
 }
 
 }  // namespace zem

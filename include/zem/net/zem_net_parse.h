@@ -55,6 +55,9 @@ class ZEM_API ZEMNetParse {
                                    const std::string& weight_qat_method, Layers& layers);
   virtual ZEMErrorCode_ ParseU8StaticQatTable(const std::string& table_file, Layers layers);
   virtual ZEMErrorCode_ ParseModelDesc(std::shared_ptr<ZEMModelDesc> model_desc, Layers& layers);
+  // Hands the layers that were described in memory their weights, once. Quantised layers need their
+  // tables and scales first; Parse, which reads no table, and ParseBin call it themselves.
+  ZEMErrorCode_ LoadWeightsInMemory();
 
  protected:
   virtual ZEMErrorCode_ RemoveSplit(Layers& layers);
@@ -82,6 +85,7 @@ class ZEM_API ZEMNetParse {
 
   ZEMRunningMode_ running_mode_;
   Layers weights_in_memory_;  // these need no record in the weights file
+  std::vector<std::pair<std::shared_ptr<ZEMLayer>, std::string>> waiting_weights_;
 };
 
 class ZEM_API ZEMTextNetParse : public ZEMNetParse {

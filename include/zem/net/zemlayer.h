@@ -162,6 +162,9 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   // The layer's own parameters, from either form of a net description.
   virtual ZEMErrorCode_ ReadParams(ParamReader& reader);
 
+  // The scale that the producer of an input has for it now. Dynamic nets ask in every request.
+  ZEMErrorCode_ GetProducerScale(size_t input, float& scale) const;
+
   // For layers that make output 0 of input 0: prepares both and, unless shape_only, gives the
   // buffers to read and to write.
   ZEMErrorCode_ GenerateOutputBlobDataForSameShape(std::shared_ptr<ZEMRTResource>& rt,
@@ -210,8 +213,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   std::weak_ptr<ZEMNet> net_;
   std::vector<float> input_scale_;
   std::vector<float> output_scale_;
-  std::shared_ptr<float> weight_scale_;
-  int weight_scale_cnt_ = 0;
+  std::vector<float> weight_scale_;
   std::vector<uint8_t> input_uint8_zero_point_;
   std::vector<uint8_t> output_uint8_zero_point_;
   std::vector<uint8_t> weight_uint8_zero_point_;

@@ -10,6 +10,14 @@ struct PointwiseKernels {
   using View = const ZEMBuffFp32Proxy&;
 
   void (*elu)(View in, View out, Band rows, float alpha);
+  // These two make their lower bound of a NaN.
+  void (*relu)(View in, View out, Band rows);
+  void (*clip)(View in, View out, Band rows, float min, float max);
+  void (*prelu)(View in, View out, Band rows, const float* slopes, bool per_channel);
+  // One of each for every channel; `addends` may be null.
+  void (*scale)(View in, View out, Band rows, const float* factors, const float* addends);
+  using Function = void (*)(View in, View out, Band rows);
+  Function sigmoid, tanh, cos, sin, atan, log;
 
   static const PointwiseKernels kAvx, kFma, kAvx512;
 };

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "layers/avx/kernels/intrinsics.h"
 #include "layers/avx/kernels/pointwise.h"
 

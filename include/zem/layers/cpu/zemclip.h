@@ -6,6 +6,10 @@ namespace zem {
 
 // Keeps elements between two bounds.
 class ZEM_API ZEMClip : public ZEMPointwiseLayer {
+ public:
+  float min() const { return min_; }
+  float max() const { return max_; }
+
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;

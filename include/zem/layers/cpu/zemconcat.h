@@ -4,6 +4,8 @@
 
 namespace zem {
 
+struct Planes;
+
 // Its inputs one after the other along one axis, and behind them a constant block if there is one.
 //
 // From a net's second request on, the inputs of a channel concatenation lie inside its output, so
@@ -22,6 +24,7 @@ class ZEM_API ZEMConcat : public ZEMLayer {
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   // Whether the inputs fit each other and the parameters.
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const;
+  virtual void Copy(ZEMRTResource& rt, const Planes& to, const Planes& from) const;
 
   int axis_ = 1;  // 0 batch, 1 channel, 2 height, 3 width
   int concat_mode_ = 0;

@@ -30,6 +30,7 @@ class ZEM_API ZEMEltwise : public ZEMPlanarLayer {
 
   // Whether the inputs' sizes go together.
   ZEMErrorCode_ CheckSizes(const Tensors& inputs) const;
+  virtual void LogUnequalSize(const Tensors& inputs, size_t index) const;
   float CoefficientOf(size_t input) const { return num_coeffs_ > 0 ? coeffs_.get()[input] : 1.0f; }
 
   ZEMEltWiseOperType oper_type_ = kSum;

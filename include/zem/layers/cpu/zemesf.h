@@ -17,6 +17,7 @@ class ZEM_API ZEMESF : public ZEMPointwiseLayer {
   LogPlace log_place() const override;
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const override;
   void Row(const float* in, float* out, int width, int channel) const override;
+  virtual void LogUnknownOperation() const;
 
   ZEMESFOperType oper_type_ = kCos;
 };

@@ -7,6 +7,7 @@ namespace zem {
 // "ReLU": 0, or x times the slope, below zero. "ReLUX": between 0 and the slope.
 class ZEM_API ZEMReLU : public ZEMPointwiseLayer {
  public:
+  bool is_bounded() const;
   float slope() const { return slope_; }
   void set_slope(float slope) { slope_ = slope; }
 

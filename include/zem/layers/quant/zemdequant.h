@@ -17,13 +17,13 @@ class ZEM_API ZEMDequant : public ZEMLayer {
   ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32; }
 };
 
-// uint8 to the fp32 data that the host gets.
+// uint8 to fp32 pixels with interleaved channels.
 class ZEM_API ZEMU8Dequant : public ZEMLayer {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMDataType_ perfer_input_data_type() override { return ZEM_NHWC4_UINT8; }
-  ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32; }
+  ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32_NHWC; }
   bool is_support_u8_static_quantize() override { return true; }
 };
 
@@ -31,6 +31,8 @@ class ZEM_API ZEMDequant_NHWC4_U8_To_NCHW_FP32 : public ZEMLayer {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
+  ZEMDataType_ perfer_input_data_type() override { return ZEM_NHWC4_UINT8; }
+  ZEMDataType_ CalcRequirementDataType() override { return ZEM_FP32; }
   bool is_support_u8_static_quantize() override { return true; }
 };
 

@@ -6,7 +6,7 @@ namespace zem {
 
 // Layers that turn fp32 data into 8-bit codes.
 
-// fp32 to int8. Its scale is that of its producer.
+// fp32 to int8. Its scale is that of its producer or, in dynamic nets, measured in every request.
 class ZEM_API ZEMQuant : public ZEMLayer {
  public:
   ZEMQuant();
@@ -31,6 +31,7 @@ class ZEM_API ZEMQuant_NCHW_FP32_To_NHWC4_U8 : public ZEMLayer {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
+  ZEMDataType_ CalcRequirementDataType() override { return ZEM_NHWC4_UINT8; }
   bool is_support_u8_static_quantize() override { return true; }
 };
 

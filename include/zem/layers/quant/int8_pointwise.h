@@ -1,0 +1,29 @@
+#pragma once
+
+#include "zem/layers/quant/zemlayer_int8.h"
+
+namespace zem {
+
+// The int8 form of a point-wise class: its Row is asked once, for all codes, when the net is
+// loaded.
+template <class Plain>
+class ZEM_API Int8Pointwise : public Int8Form<Plain> {
+ public:
+  using Tensors = ZEMLayer::Tensors;
+
+  ZEMErrorCode_ SyncParamToDev() override;
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
+  ZEMErrorCode_ ForwardInplace(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                               Tensors& tensors) override;
+
+ protected:
+  virtual int TableCount() const = 0;  // 1, or one for each channel that there are weights for
+
+ private:
+  ZEMErrorCode_ Check(const ZEMTensor& input) const;
+
+  std::vector<CodeTable> tables_;
+};
+
+}  // namespace zem

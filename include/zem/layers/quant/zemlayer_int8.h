@@ -1,0 +1,79 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "zem/core/zembuff_proxy.h"
+#include "zem/net/zemlayer.h"
+
+namespace zem {
+
+// The second base of int8 layers, for those that compute in floats: it has fp32 shadows of their
+// tensors. These lie in the shared work space, so they last for one Forward, in which nobody else
+// may ask for it.
+class ZEM_API ZEMLayerINT8 {
+ protected:
+  // Shadows in the sizes of all inputs and of the first output, laid out as fp32 buffers are.
+  void GenerateFp32Data(ZEMRTResource& rt, const ZEMLayer::Tensors& inputs,
+                        const ZEMLayer::Tensors& outputs);
+  // `scales` has one for each input.
+  ZEMErrorCode_ DequantizeInputs(const ZEMLayer::Tensors& inputs, const std::vector<float>& scales);
+  ZEMErrorCode_ QuantizeOutputs(const ZEMLayer::Tensors& outputs, const std::vector<float>& scales);
+
+  // A whole Forward of a layer whose inputs have been checked: compute() makes fp32_output_ of
+  // fp32_inputs_ and answers a code.
+  template <typename Compute>
+  ZEMErrorCode_ ForwardInFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                              bool shape_only, ZEMLayer::Tensors& inputs,
+                              ZEMLayer::Tensors& outputs, const LogPlace& place, Compute compute) {
+    ZEMErrorCode_ code = EnterFp32(layer, rt, shape_only, inputs, outputs, place);
+    if (code != ZEM_OK || shape_only) return code;
+    code = compute();
+    return code == ZEM_OK ? LeaveFp32(layer, outputs, place) : code;
+  }
+
+  std::vector<ZEMBuffFp32Proxy> fp32_inputs_;
+  ZEMBuffFp32Proxy fp32_output_;
+
+ private:
+  ZEMErrorCode_ EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                          bool shape_only, ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs,
+                          const LogPlace& place);
+  ZEMErrorCode_ LeaveFp32(ZEMLayer& layer, const ZEMLayer::Tensors& outputs, const LogPlace& place);
+};
+
+// The int8 form of a plain class.
+template <class Plain>
+class ZEM_API Int8Form : public Plain, public ZEMLayerINT8 {
+ public:
+  Int8Form() { this->is_int8_layer_ = true; }
+  ZEMDataType_ perfer_input_data_type() override { return ZEM_INT8; }
+};
+
+// What each of the 256 codes becomes.
+class ZEM_API CodeTable {
+ public:
+  static constexpr int kSize = 256;
+
+  // row(values) replaces kSize floats by their results.
+  template <typename Row>
+  CodeTable(float input_scale, float output_scale, Row row) {
+    float values[kSize];
+    for (int i = 0; i < kSize; ++i) values[i] = static_cast<int8_t>(i) / input_scale;
+    row(values);
+    Fill(values, output_scale);
+  }
+
+  // In place too.
+  void Map(const int8_t* in, int8_t* out, int64_t count) const;
+
+ private:
+  void Fill(const float* values, float scale);
+
+  std::array<int8_t, kSize> codes_;  // by the code's byte
+};
+
+// One table serves all channels, else each has its own. In place both buffers are the same.
+ZEM_API void MapCodes(const std::vector<CodeTable>& tables, ZEMBuff& in, ZEMBuff& out);
+
+}  // namespace zem

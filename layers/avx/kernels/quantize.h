@@ -1,0 +1,22 @@
+#pragma once
+
+#include "zem/core/zembuff_proxy.h"
+
+// The conversions of zemquantize.h with AVX2, for callers that have asked UseAvx2(). In whole
+// groups of 16 (of 8 for one channel of uint8) ties go to the even code, in the rest of a row away
+// from zero. int8 views that aren't planar answer 3.
+namespace zem {
+
+ZEMErrorCode_ QuantizeInt8AVX2(const ZEMBuffFp32Proxy& src, const ZEMBuffInt8Proxy& dst,
+                               float scale);
+ZEMErrorCode_ DequantizeInt8AVX2(const ZEMBuffInt8Proxy& src, const ZEMBuffFp32Proxy& dst,
+                                 float scale);
+ZEMErrorCode_ StaticQuantizeToUInt8AVX2(const ZEMBuffNhwcFp32Proxy& src,
+                                        const ZEMBuffNhwc4UInt8Proxy& dst, uint8_t zero_point,
+                                        float scale);
+ZEMErrorCode_ StatisticsRangeOfArrayAVX2(const float* data, int count, float& scale);
+ZEMErrorCode_ StatisticsRangeOfBuffAVX2(const ZEMBuffFp32Proxy& values, float& scale);
+void QuantizeInt8ArrayAVX2(const float* x, int8_t* out, float scale, int count);
+void QuantizeInt8PerElementAVX2(const float* a, int8_t* out, const float* b, int count);
+
+}  // namespace zem

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <span>
+
+#include "zem/core/zembuff_proxy.h"
+#include "zem/net/zemlayer.h"
+
+// What quantised layers of all kinds share.
+namespace zem {
+
+inline ZEMBuffInt8Proxy Int8View(ZEMBuff& buffer) {
+  ZEMBuffInt8Proxy view;
+  FillBuffInt8Proxy(buffer, view);
+  return view;
+}
+
+inline ZEMBuffNhwc4UInt8Proxy Uint8View(ZEMBuff& buffer, float scale = 0, uint8_t zero_point = 0) {
+  ZEMBuffNhwc4UInt8Proxy view;
+  FillBuffNhwc4UInt8Proxy(buffer, view);
+  view.scale = scale;
+  view.zero_point = zero_point;
+  return view;
+}
+
+inline ZEMBuffNhwcFp32Proxy NhwcView(ZEMBuff& buffer) {
+  ZEMBuffNhwcFp32Proxy view;
+  FillBuffNhwcFp32Proxy(buffer, view);
+  return view;
+}
+
+// Calls work(row of a, row of b) for two planar views of the same dimensions.
+template <class A, class B, typename Work>
+void ForEachRowPair(const A& a, const B& b, Work work) {
+  for (int64_t n = 0; n < a.n; ++n) {
+    for (int64_t ch = 0; ch < a.c; ++ch) {
+      auto* from = a.data + n * a.batch_stride + ch * a.plane_stride;
+      auto* to = b.data + n * b.batch_stride + ch * b.plane_stride;
+      for (int64_t y = 0; y < a.h; ++y) work(from + y * a.row_stride, to + y * b.row_stride);
+    }
+  }
+}
+
+// Whether there are `count` scales that one can divide by.
+bool HasScales(const std::vector<float>& scales, size_t count);
+
+// 12 and a log line unless the table has given what the layer needs.
+ZEMErrorCode_ RequireTable(bool complete, const ZEMLayer& layer, const LogPlace& place);
+// The scales of the first inputs and outputs; for uint8 their zero points too.
+ZEMErrorCode_ RequireInt8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs,
+                                const LogPlace& place);
+ZEMErrorCode_ RequireUint8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs,
+                                 const LogPlace& place);
+
+// For int8 layers that may stand in dynamic nets, before they compute: there the input's scale is
+// the one that its producer has just measured, and the output's is yet to be set.
+ZEMErrorCode_ UpdateScales(ZEMLayer& layer, const LogPlace& place);
+
+// Weights of codes that have one scale.
+template <typename Code>
+std::shared_ptr<float> DividedBy(const std::vector<Code>& codes, float scale) {
+  const auto weights = std::make_shared<std::vector<float>>(codes.size() + 1);  // never null
+  for (size_t i = 0; i < codes.size(); ++i) (*weights)[i] = codes[i] / scale;
+  return {weights, weights->data()};
+}
+
+// The codes of `rows` rows of `columns` weights, each row with a scale of its own.
+void QuantizeRows(const float* weights, int rows, int64_t columns, const float* scales,
+                  int8_t* codes);
+// And back: `factors` are the scales' reciprocals.
+void ExpandRows(const int8_t* codes, int rows, int64_t columns, const float* factors,
+                float* weights);
+
+// Moves a bias as far from the ends of int32 as the products of these weights with inputs up to
+// `largest_input` can carry it, so that no sum wraps.
+int32_t LimitBias(int32_t bias, std::span<const int8_t> weights, int largest_input);
+
+}  // namespace zem

@@ -1,0 +1,71 @@
+#include "zem/layers/quant/int8_pointwise.h"
+
+#include "layers/quant/codes.h"
+#include "zem/layers/cpu/zemprelu.h"
+#include "zem/layers/cpu/zemrelu.h"
+#include "zem/layers/cpu/zemscale.h"
+
+namespace zem {
+
+template <class Plain>
+ZEMErrorCode_ Int8Pointwise<Plain>::SyncParamToDev() {
+  tables_.clear();
+  // What is missing is reported when the layer is to run.
+  if (!HasScales(this->input_scale_, 1) || !HasScales(this->output_scale_, 1)) return ZEM_OK;
+  if (this->CheckInput({1, TableCount(), 1, 1}) != ZEM_OK) return ZEM_OK;
+  for (int channel = 0; channel < TableCount(); ++channel) {
+    tables_.emplace_back(this->input_scale_[0], this->output_scale_[0], [&](float* values) {
+      this->Row(values, values, CodeTable::kSize, channel);
+    });
+  }
+  return ZEM_OK;
+}
+
+template <class Plain>
+ZEMErrorCode_ Int8Pointwise<Plain>::Check(const ZEMTensor& input) const {
+  ZEMErrorCode_ code = RequireInt8Scales(*this, 1, 1, this->log_place());
+  if (code != ZEM_OK) return code;
+  code = this->CheckInput(input.dim());
+  if (code == ZEM_OK && tables_.empty()) code = ZEM_FAILED;
+  if (code != ZEM_OK) {
+    ZEM_LOG_AT(kLogError, this->log_place(), "the input does not fit the parameters, layer_name:%s",
+               this->name_.c_str());
+  }
+  return code;
+}
+
+template <class Plain>
+ZEMErrorCode_ Int8Pointwise<Plain>::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                            Tensors& inputs, Tensors& outputs) {
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : Check(*inputs[0]);
+  if (code != ZEM_OK) return code;
+  std::shared_ptr<ZEMBuff> in;
+  std::shared_ptr<ZEMBuff> out;
+  code =
+      this->GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_INT8, inputs, outputs, in, out);
+  if (code != ZEM_OK) ZEM_LOG_AT(kLogError, this->log_place(), "gen data failed, ret:%d", code);
+  if (code == ZEM_OK && !shape_only) MapCodes(tables_, *in, *out);
+  return code;
+}
+
+template <class Plain>
+ZEMErrorCode_ Int8Pointwise<Plain>::ForwardInplace(std::shared_ptr<ZEMRTResource> rt,
+                                                   bool shape_only, Tensors& tensors) {
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : Check(*tensors[0]);
+  if (code != ZEM_OK) return code;
+  std::shared_ptr<ZEMBuff> buff;
+  code =
+      this->GenerateOutputBlobDataForSameShapeInplaceMode(rt, shape_only, ZEM_INT8, tensors, buff);
+  if (code != ZEM_OK) {
+    ZEM_LOG_AT(kLogError, this->log_place(), "gen data failed, layer name:%s ret:%d",
+               this->name_.c_str(), code);
+  }
+  if (code == ZEM_OK && !shape_only) MapCodes(tables_, *buff, *buff);
+  return code;
+}
+
+template class Int8Pointwise<ZEMReLU>;
+template class Int8Pointwise<ZEMPReLU>;
+template class Int8Pointwise<ZEMScale>;
+
+}  // namespace zem

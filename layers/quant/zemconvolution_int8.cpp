@@ -1,0 +1,74 @@
+#include "zem/layers/quant/zemconvolution_int8.h"
+
+#include "layers/quant/codes.h"
+#include "layers/quant/convolution_steps.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMConvolutionINT8";
+
+}  // namespace
+
+ZEMErrorCode_ ZEMConvolutionINT8::LoadBin(std::istream& weights) {
+  core_ = {};
+  ZEMErrorCode_ code = RequireTable(HasScales(weight_scale_, output_channel_), *this, kTag);
+  if (code == ZEM_OK) code = RequireInt8Scales(*this, 1, 1, kTag);
+  if (code != ZEM_OK) return code;
+  input_channel_ = InputChannelsOf(*this);
+  bias_int32_.assign(output_channel_, 0);
+  code = use_int8bin_ ? ReadCodes(weights) : QuantizeFloats(weights);
+  if (code != ZEM_OK) return code;
+
+  const size_t row = WeightsPerChannel(*this);
+  divisors_.resize(output_channel_);
+  for (int i = 0; i < output_channel_; ++i) {
+    divisors_[i] = weight_scale_[i] * input_scale_[0];
+    bias_int32_[i] = LimitBias(bias_int32_[i], {weight_int8_.data() + i * row, row}, 128);
+  }
+  core_.Load(*this, input_channel_, weight_int8_.data(), bias_int32_.data());
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMConvolutionINT8::ReadCodes(std::istream& weights) {
+  std::vector<int32_t> word;  // as in front of this type's floats
+  ZEMErrorCode_ code = ReadWeights(weights, layer_type_ == "Convolution", 0, word, kTag);
+  if (code == ZEM_OK) code = ReadWeights(weights, weight_data_size_, 0, weight_int8_, kTag);
+  if (code != ZEM_OK || !has_bias_) return code;
+  return ReadWeights(weights, output_channel_, 0, bias_int32_, kTag);
+}
+
+ZEMErrorCode_ ZEMConvolutionINT8::QuantizeFloats(std::istream& weights) {
+  const ZEMErrorCode_ code = ZEMConvolution::LoadBin(weights);
+  if (code != ZEM_OK) return code;
+  weight_int8_.assign(weight_data_size_, 0);
+  QuantizeRows(weight_.get(), output_channel_, WeightsPerChannel(*this), weight_scale_.data(),
+               weight_int8_.data());
+  for (int i = 0; has_bias_ && i < output_channel_; ++i) {
+    bias_int32_[i] = SaturateRoundToInt32(bias_.get()[i] * weight_scale_[i] * input_scale_[0]);
+  }
+  weight_ = nullptr;
+  bias_ = nullptr;
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMConvolutionINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                          Tensors& inputs, Tensors& outputs) {
+  if (!pad_tensor_) {
+    ZEM_LOG(kLogError, kTag, "fatal error, no padding tensor for rtreousrce");
+    return ZEM_NO_DATA;
+  }
+  std::shared_ptr<ZEMBuff> in;
+  std::shared_ptr<ZEMBuff> out;
+  const ZEMErrorCode_ code =
+      PrepareCodes(*this, core_.loaded(), rt, shape_only, inputs, outputs, in, out, kTag);
+  if (code == ZEM_OK && !shape_only) ComputeCodes(*rt, Int8View(*in), Int8View(*out));
+  return code;
+}
+
+void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
+                                      const ZEMBuffInt8Proxy& out) {
+  core_.Run(rt, in, out, output_scale_[0], divisors_.data());
+}
+
+}  // namespace zem

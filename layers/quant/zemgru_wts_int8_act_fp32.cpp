@@ -1,0 +1,34 @@
+#include "zem/layers/quant/zemgru_wts_int8_act_fp32.h"
+
+#include "layers/cpu/plain_gates.h"
+#include "layers/quant/codes.h"
+#include "layers/quant/plain_panels.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMGruWtsInt8";
+
+}  // namespace
+
+LogPlace ZEMGruWtsInt8ActFp32::log_place() const { return kTag; }
+
+ZEMErrorCode_ ZEMGruWtsInt8ActFp32::LoadBin(std::istream& weights) {
+  ZEMErrorCode_ code = RequireTable(weight_scale_.size() >= 2 * size_t(num_output_), *this, kTag);
+  if (code == ZEM_OK) code = ReadDirection(weights, kGruGates, codes_);
+  if (code != ZEM_OK) return code;
+  // As RunGru takes them.
+  for (int i = 0; i < 2 * PaddedUnits(num_output_); ++i)
+    codes_.input_bias[i] += codes_.recurrent_bias[i];
+  factors_ = PairedFactors(kGruGates, num_output_, weight_scale_);
+  return ZEM_OK;
+}
+
+void ZEMGruWtsInt8ActFp32::RunSteps(const RecurrentSteps& steps, float* state) {
+  const PlainInt8Panels input = {codes_.input.data(), factors_.input.data(), num_input_};
+  const PlainInt8Panels recurrent = {codes_.recurrent.data(), factors_.recurrent.data(),
+                                     num_output_};
+  RunGru(CellOf(codes_), input, recurrent, GruGates(), {}, steps, state);
+}
+
+}  // namespace zem

@@ -1,0 +1,109 @@
+#define ZEM_LOG_FILE "zembilinearupsample_int8"
+
+#include "zem/layers/quant/zemlayer_int8.h"
+
+#include "layers/quant/codes.h"
+#include "zem/core/zemrtresource.h"
+#include "zem/layers/quant/zemquantize.h"
+
+namespace zem {
+namespace {
+
+constexpr char kTag[] = "zem.ZEMLayerINT8";
+
+// Gives the floats that it takes: whole cache lines, with what kernels may read behind a buffer.
+int64_t SizeShadow(const ZEMTensor& tensor, ZEMBuffFp32Proxy& shadow) {
+  shadow = {{tensor.n(), tensor.c(), tensor.h(), tensor.w()}};
+  ZEMBuff::MemRequirementInfo info;
+  ZEMBuffFp32::CalcRequirement(shadow.n, shadow.c, shadow.h, shadow.w, info);
+  shadow.batch_stride = info.batch_elements;
+  shadow.plane_stride = info.first_stride;
+  shadow.row_stride = info.second_stride;
+  return (info.total_bytes + 63) / 64 * 16;
+}
+
+}  // namespace
+
+void ZEMLayerINT8::GenerateFp32Data(ZEMRTResource& rt, const ZEMLayer::Tensors& inputs,
+                                    const ZEMLayer::Tensors& outputs) {
+  fp32_inputs_.resize(inputs.size());
+  const int64_t output_floats = SizeShadow(*outputs[0], fp32_output_);
+  int64_t floats = output_floats;
+  for (size_t i = 0; i < inputs.size(); ++i) floats += SizeShadow(*inputs[i], fp32_inputs_[i]);
+  fp32_output_.data = static_cast<float*>(rt.GetSharedWorkSpace(floats * sizeof(float)));
+  float* next = fp32_output_.data + output_floats;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    floats = SizeShadow(*inputs[i], fp32_inputs_[i]);
+    fp32_inputs_[i].data = next;
+    next += floats;
+  }
+}
+
+ZEMErrorCode_ ZEMLayerINT8::DequantizeInputs(const ZEMLayer::Tensors& inputs,
+                                             const std::vector<float>& scales) {
+  for (size_t i = 0; i < fp32_inputs_.size(); ++i) {
+    std::shared_ptr<ZEMBuff> buff;
+    const ZEMErrorCode_ code = inputs[i]->GetDataBuff2Read(ZEM_INT8, buff);
+    if (code != ZEM_OK) {
+      ZEM_LOG(kLogError, kTag, "gen buff to read failed, ret:%d", code);
+      return code;
+    }
+    Dequantize(Int8View(*buff), fp32_inputs_[i], scales[i]);
+  }
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMLayerINT8::QuantizeOutputs(const ZEMLayer::Tensors& outputs,
+                                            const std::vector<float>& scales) {
+  std::shared_ptr<ZEMBuff> buff;
+  const ZEMErrorCode_ code = outputs[0]->GetDataBuff2Write(ZEM_INT8, buff);
+  if (code == ZEM_OK) return Quantize(fp32_output_, Int8View(*buff), scales[0]);
+  ZEM_LOG(kLogError, kTag, "gen buff to write failed, ret:%d", code);
+  return code;
+}
+
+ZEMErrorCode_ ZEMLayerINT8::EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                                      bool shape_only, ZEMLayer::Tensors& inputs,
+                                      ZEMLayer::Tensors& outputs, const LogPlace& place) {
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireInt8Scales(layer, inputs.size(), 1, place);
+  if (code != ZEM_OK) return code;
+  code = layer.GenerateBlobData(ZEM_INT8, rt, shape_only, inputs, outputs);
+  if (code != ZEM_OK) ZEM_LOG_AT(kLogError, place, "gen data failed, ret:%d", code);
+  if (code != ZEM_OK || shape_only) return code;
+  GenerateFp32Data(*rt, inputs, outputs);
+  code = DequantizeInputs(inputs, layer.input_scale());
+  if (code != ZEM_OK)
+    ZEM_LOG_AT(kLogError, place, "int8 dequantize to fp32 data failed, ret:%d", code);
+  return code;
+}
+
+ZEMErrorCode_ ZEMLayerINT8::LeaveFp32(ZEMLayer& layer, const ZEMLayer::Tensors& outputs,
+                                      const LogPlace& place) {
+  const ZEMErrorCode_ code = QuantizeOutputs(outputs, layer.output_scale());
+  if (code != ZEM_OK)
+    ZEM_LOG_AT(kLogError, place, "fp32 quantize to int8 data failed, ret:%d", code);
+  return code;
+}
+
+void CodeTable::Fill(const float* values, float scale) {
+  for (int i = 0; i < kSize; ++i) codes_[i] = SaturateRoundToInt8(scale * values[i]);
+}
+
+void CodeTable::Map(const int8_t* in, int8_t* out, int64_t count) const {
+#pragma GCC unroll 8
+  for (int64_t i = 0; i < count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
+}
+
+void MapCodes(const std::vector<CodeTable>& tables, ZEMBuff& in, ZEMBuff& out) {
+  const ZEMBuffInt8Proxy from = Int8View(in);
+  int8_t* const to = Int8View(out).data;
+  for (int64_t plane = 0; plane < int64_t{from.n} * from.c; ++plane) {
+    const CodeTable& table = tables[tables.size() == 1 ? 0 : plane % from.c];
+    for (int y = 0; y < from.h; ++y) {
+      const int64_t row = plane * from.plane_stride + y * from.row_stride;
+      table.Map(from.data + row, to + row, from.w);
+    }
+  }
+}
+
+}  // namespace zem

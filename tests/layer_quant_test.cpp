@@ -1,0 +1,369 @@
+#include <algorithm>
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+#include "tests/net_harness.h"
+
+// The scales of blobs are powers of two, so that a row's real values name their codes exactly.
+namespace zem::test {
+namespace {
+
+constexpr ZEMRunningMode_ kInt8 = ZEMRUNNINGMODE_C_INT8;
+constexpr ZEMRunningMode_ kWeights = ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32;
+constexpr ZEMRunningMode_ kUint8 = ZEMRUNNINGMODE_QAT_C_UINT8;
+
+LayerCase With(LayerCase row, const Scales& scales, bool use_int8bin = false) {
+  row.scales = scales;
+  row.use_int8bin = use_int8bin;
+  return row;
+}
+
+LayerCase Uint8(LayerCase row, const Scales& scales) { return With(std::move(row), scales, true); }
+
+Blob Row(std::vector<float> values) { return {1, 1, 1, static_cast<int>(values.size()), values}; }
+
+// Between `least` and `least` + 255.
+std::vector<int> RandomCodes(int count, int least, uint32_t seed) {
+  std::vector<int> codes;
+  for (const float x : Noise(1, 1, 1, count, seed).values)
+    codes.push_back(least + static_cast<int>((x + 1) * 127.99f));
+  return codes;
+}
+
+// ---- convolutions against their literal loops
+
+struct Geometry {
+  int n, inputs, h, w, outputs, kernel_h, kernel_w, stride_h, stride_w, pad_y, pad_x, dilate_y,
+      dilate_x, group;
+
+  int row() const { return inputs / group * kernel_h * kernel_w; }
+  std::string Json() const {
+    std::string json = "{\"has_bias\":1";
+    for (const auto& [key, value] : {std::pair{"output_channel", outputs},
+                                     {"kernel_h", kernel_h},
+                                     {"kernel_w", kernel_w},
+                                     {"stride_h", stride_h},
+                                     {"stride_w", stride_w},
+                                     {"pad_y", pad_y},
+                                     {"pad_x", pad_x},
+                                     {"dilate_y", dilate_y},
+                                     {"dilate_x", dilate_x},
+                                     {"group", group},
+                                     {"weight_data_size", outputs * row()}}) {
+      json += ",\"" + std::string(key) + "\":" + std::to_string(value);
+    }
+    return json + "}";
+  }
+
+  // result(channel, the sum of weight x input)
+  template <typename Result>
+  Blob Convolve(const std::vector<int>& input, const std::vector<int>& weights,
+                Result result) const {
+    Blob out = {n,
+                outputs,
+                (h + 2 * pad_y - dilate_y * (kernel_h - 1) - 1) / stride_h + 1,
+                (w + 2 * pad_x - dilate_x * (kernel_w - 1) - 1) / stride_w + 1,
+                {}};
+    for (int i = 0; i < n * outputs * out.h * out.w; ++i) {
+      const int plane = i / (out.h * out.w);
+      const int channel = plane % outputs;
+      const int first = plane / outputs * inputs + channel / (outputs / group) * (inputs / group);
+      int sum = 0;
+      for (int k = 0; k < row(); ++k) {
+        const int y = i / out.w % out.h * stride_h - pad_y + k / kernel_w % kernel_h * dilate_y;
+        const int x = i % out.w * stride_w - pad_x + k % kernel_w * dilate_x;
+        if (y < 0 || y >= h || x < 0 || x >= w) continue;
+        sum += weights[channel * row() + k] *
+               input[((first + k / (kernel_h * kernel_w)) * h + y) * w + x];
+      }
+      out.values.push_back(result(channel, sum));
+    }
+    return out;
+  }
+
+  Blob Input(const std::vector<int>& codes, float step) const {
+    Blob blob = {n, inputs, h, w, {}};
+    for (const int code : codes) blob.values.push_back(code * step);
+    return blob;
+  }
+};
+
+constexpr Geometry kGeometries[] = {
+    {2, 3, 5, 9, 5, 3, 3, 1, 1, 1, 1, 1, 1, 1},
+    {1, 4, 7, 25, 7, 3, 3, 2, 2, 1, 1, 1, 1, 1},
+    {1, 1, 1, 1, 2, 1, 1, 1, 1, 2, 0, 1, 1, 1},
+    {1, 5, 9, 20, 18, 2, 3, 1, 3, 0, 4, 3, 2, 1},
+    {1, 2, 6, 17, 4, 1, 2, 3, 5, 1, 0, 1, 1, 1},
+    {1, 63, 23, 70, 1, 3, 1, 2, 1, 1, 0, 1, 1, 1},  // in several strips
+    {1, 3, 4, 33, 3, 3, 3, 1, 1, 1, 1, 1, 1, 3},
+    {2, 6, 4, 7, 10, 3, 3, 1, 1, 1, 1, 1, 1, 2},
+};
+
+std::vector<float> Rising(int count, float first) {
+  std::vector<float> scales;
+  for (int i = 0; i < count; ++i) scales.push_back(first * (1 + 0.13f * i));
+  return scales;
+}
+
+TEST(QuantLayers, Int8ConvolutionsGiveTheCodesOfTheLiteralLoops) {
+  for (const Geometry& g : kGeometries) {
+    const std::vector<int> input = RandomCodes(g.n * g.inputs * g.h * g.w, -128, 1);
+    const std::vector<int> weights = RandomCodes(g.outputs * g.row(), -128, 2);
+    std::vector<int> biases = RandomCodes(g.outputs, 1000, 3);
+    const std::vector<float> scales = Rising(g.outputs, 40 * std::sqrt(g.row()));
+    const Blob codes = g.Convolve(input, weights, [&](int channel, int sum) {
+      return std::clamp(std::round((sum + biases[channel]) * 2.0f / (scales[channel] * 4)), -128.0f,
+                        127.0f) /
+             2;
+    });
+    const LayerCase row = {"Convolution",
+                           "",
+                           {g.Input(input, 0.25)},
+                           {codes},
+                           Word(0) + Bytes(weights) + Words(biases),
+                           g.Json()};
+    CheckQuantisedLayers({With(row, {{4}, {2}, scales}, true)}, kInt8, 0);
+
+    const std::vector<float> addends = Noise(1, 1, 1, g.outputs).values;
+    const Blob floats = g.Convolve(input, weights, [&](int channel, int sum) {
+      return sum / 128.0 / scales[channel] + addends[channel];
+    });
+    CheckQuantisedLayers({With({"Convolution",
+                                "",
+                                {g.Input(input, 1 / 128.0)},
+                                {floats},
+                                Bytes(weights) + Floats(addends),
+                                g.Json()},
+                               {.weights = scales})},
+                         kWeights);
+  }
+}
+
+TEST(QuantLayers, Uint8ConvolutionsGiveTheCodesOfTheLiteralLoops) {
+  for (const Geometry& g : kGeometries) {
+    for (const bool relu : {false, true}) {
+      const int zero = relu ? 200 : 77;
+      const std::vector<int> input = RandomCodes(g.n * g.inputs * g.h * g.w, -zero, 1);
+      const std::vector<int> weights = RandomCodes(g.outputs * g.row(), -128, 2);
+      const std::vector<int> biases = RandomCodes(g.outputs, -1000, 3);
+      const std::vector<float> steps = Rising(g.outputs, 0.02f / std::sqrt(g.row()));
+      const Blob codes = g.Convolve(input, weights, [&](int channel, int sum) {
+        const float total = relu ? std::max(sum + biases[channel], 0) : sum + biases[channel];
+        return (std::clamp(std::round(total * (steps[channel] / 2) + 100), 0.0f, 255.0f) - 100) / 2;
+      });
+      LayerCase row = {
+          relu ? "ConvolutionReLU" : "Convolution", "",      {g.Input(input, 0.25)}, {codes},
+          Bytes(weights) + Words(biases),           g.Json()};
+      if (g.group > 1) row.otherwise = {{{kUint8}, ZEM_NOT_SUPPORTED}};
+      CheckQuantisedLayers({Uint8(row, {{0.25}, {0.5}, steps, {zero}, {100}})}, kUint8, 0);
+    }
+  }
+}
+
+// ---- single values
+
+TEST(QuantLayers, Int8) {
+  const Blob pair = {1, 2, 1, 2, {-4, 3, -8, 1}};
+  const Blob rows = {2, 1, 2, 2, {1, 2, 9, 9, -3, 4, 9, 9}};
+  LayerCase dynamic =
+      With({"Linear", "2 2", {Row({127, -2})}, {Row({254, -2})}, Floats({2, 0, 0, 1, 0, 0})},
+           {.weights = {32, 64}});
+  dynamic.table_keys = R"("dynamic_quantization": true)";
+  CheckQuantisedLayers(
+      {
+          // 130 x 5 / 20 is a tie.
+          With({"Convolution",
+                "1 1 1 0 1 1 1",
+                {Row({3})},
+                {Row({6.6})},
+                Word(0) + Floats({2, 0.5})},
+               {{10}, {5}, {2}}),
+          // Biases beyond int32, and a channel without weights.
+          With({"Convolution",
+                "3 1 1 0 1 1 3",
+                {Row({3})},
+                {{1, 3, 1, 1, {127, -128, 2}}},
+                Word(0) + Floats({1, -1, 0, 1e20, -1e20, 2})},
+               {{1}, {1}, {1, 1, 0}}),
+          With({"Linear",
+                "1 3",
+                {Row({3})},
+                {Row({127, -128, 2})},
+                Floats({1, -1, 0, 1e20, -1e20, 2})},
+               {{1}, {1}, {1, 1, 0}}),
+          dynamic,
+          With({"Linear",
+                "",
+                {rows},
+                {{2, 1, 1, 1, {2.5, 6.5}}},
+                Bytes({-2, 4}) + Floats({1}),
+                R"({"num_input": 2, "num_output": 1, "has_bias": 0})"},
+               {{2}, {4}, {4}}, true),
+          With({"ReLU", "0.5", {pair}, {{1, 2, 1, 2, {-2, 3, -4, 1}}}}, {{4}, {8}}),
+          With({"ReLUX", "2", {pair}, {{1, 2, 1, 2, {0, 127 / 64.0, 0, 1}}}}, {{4}, {64}}),
+          With({"PReLU", "2", {pair}, {{1, 2, 1, 2, {-2, 3, 2, 1}}}, Floats({0.5, -0.25})},
+               {{4}, {8}}),
+          With({"PReLU", "2", {pair}, {{1, 2, 1, 2, {-2, 3, 2, 1}}}, Bytes({8, -4})},
+               {{4}, {8}, {16}}, true),
+          With({"Scale",
+                "2 1",
+                {pair},
+                {{1, 2, 1, 2, {-1, 2.5, 0, -2.25}}},
+                Floats({0.5, -0.25, 1, -2})},
+               {{4}, {8}}),
+          With({"Scale",
+                "2 1",
+                {pair},
+                {{1, 2, 1, 2, {-1, 2.5, 0, -2.25}}},
+                Bytes({8, -4}) + Words({64, -128})},
+               {{4}, {8}, {16}}, true),
+          With({"Eltwise",
+                "1 2 1 -2",
+                {pair, Row({0.5, 0.125})},
+                {{1, 2, 1, 2, {-5, 2.75, -9, 0.75}}}},
+               {{2, 16}, {4}}),
+          With({"Bilinearupsampling2Size",
+                "3 1",
+                {pair},
+                {{1, 2, 1, 3, {-4, -0.5, 3, -8, -3.5, 1}}}},
+               {{2}, {4}}),
+          With({"Pooling", "1 2 2 1 0", {pair}, {{1, 2, 1, 2, {-1, 0.75, -2, 0.25}}}}, {{2}, {4}}),
+          With({"Pooling", "0 0 0 0 1", {pair}, {{1, 2, 1, 1, {3, 1}}}}, {{2}, {4}}),
+          With({"Permute", "0 1 2", {pair}, {{1, 2, 1, 2, {-4, -8, 3, 1}}}}, {{2}, {2}}),
+          With({"Reshape", "1 -1 1", {pair}, {{1, 1, 4, 1, pair.values}}}, {{2}, {2}}),
+          With({"Concat", "", {pair, Row({0.5, 0.25})}, {{1, 3, 1, 2, {-4, 3, -8, 1, 0.5, 0.25}}}},
+               {{4, 16}, {4}}),
+          With({"Concat",
+                "",
+                {{2, 1, 1, 2, {1, 2, 3, 4}}, {2, 1, 1, 1, {5, 6}}},
+                {{2, 1, 1, 4, {1, 2, 5, 0.25, 3, 4, 6, 31.75}}},
+                Floats({0.3, 99}),
+                R"({"axis": 3, "concat_mode": 1, "constant_size": 2})"},
+               {{8, 2}, {4}}),
+      },
+      kInt8);
+}
+
+TEST(QuantLayers, LinearWithInt8Weights) {
+  constexpr int kInputs = 5;
+  constexpr int kOutputs = 19;
+  const Blob input = Noise(2, 2, 2, kInputs);
+  const std::vector<int> codes = RandomCodes(kInputs * kOutputs, -128, 2);
+  const std::vector<float> scales = Rising(kOutputs, 90);
+  const std::vector<float> biases = Noise(1, 1, 1, kOutputs, 3).values;
+  Blob output = {2, 2, 1, kOutputs, {}};
+  for (int i = 0; i < 4 * kOutputs; ++i) {
+    const int o = i % kOutputs;
+    float sum = biases[o];
+    for (int k = 0; k < kInputs; ++k)
+      sum +=
+          codes[o * kInputs + k] * (1 / scales[o]) * input.values[i / kOutputs * 2 * kInputs + k];
+    output.values.push_back(sum);
+  }
+  CheckQuantisedLayers({With({"Linear", "5 19", {input}, {output}, Bytes(codes) + Floats(biases)},
+                             {.weights = scales})},
+                       kWeights, 0);
+}
+
+TEST(QuantLayers, Uint8) {
+  const Scales same = {{1}, {1}, {}, {9}, {9}};
+  const Blob five = {1, 5, 1, 2, {1, 2, 3, 4, 5, 6, 7, 8, -3, 100}};
+  const Blob sum = {1, 5, 1, 2, {2, 0, 4, 2, 6, 4, 8, 6, -2, 98}};
+  CheckQuantisedLayers(
+      {
+          // A tie takes the upper code.
+          Uint8({"Eltwise", "1 0", {Row({1, -3, 200}), Row({0, 0, 200})}, {Row({2, -2, 310})}},
+                {{1, 1}, {2}, {}, {9, 0}, {100}}),
+          Uint8({"Eltwise", "1 2 1 2", {five, Row({0.5, -1})}, {sum}},
+                {{1, 0.5}, {1}, {}, {9, 4}, {20}}),
+          Uint8({"Eltwise", "1 2 2 1", {Row({0.5, -1}), five}, {sum}},
+                {{0.5, 1}, {1}, {}, {4, 9}, {20}}),
+          Uint8({"PixelShuffle",
+                 "2",
+                 {{2, 8, 1, 1, {1, 2, 3, 4, 5, 6, 7, 8, 8, 7, 6, 5, 4, 3, 2, 1}}},
+                 {{2, 2, 2, 2, {1, 2, 3, 4, 5, 6, 7, 8, 8, 7, 6, 5, 4, 3, 2, 1}}}},
+                same),
+          Uint8({"Pooling",
+                 "0 3 1 1 0",
+                 {{1, 2, 1, 4, {-5, -7, -8, -1, 1, 2, 4, 3}}},
+                 {{1, 2, 1, 4, {-5, -5, -1, -1, 2, 4, 4, 4}}}},
+                same),
+          // The file has a bias though the layer says it has none.
+          Uint8({"Convolution",
+                 "1 1 1 0 0 1 1",
+                 {Row({3})},
+                 {Row({246})},
+                 Bytes({100}) + Word(INT32_MAX)},
+                {{1}, {1}, {1}, {9}, {9}}),
+      },
+      kUint8);
+}
+
+TEST(QuantLayers, Uint8PoolingHasItsPartlyFilledWindowAtTheStart) {
+  Net net = NetOf(Uint8({"Pooling", "0 2 2 0 0", {Row({})}, {}}, {{1}, {1}, {}, {0}, {0}}), kUint8);
+  net.training_tool = 3;
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 3, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9}}}, outputs));
+  ExpectBlob({1, 1, 2, 2, {1, 3, 7, 9}}, outputs[0]);
+}
+
+TEST(QuantLayers, RefuseWhatDoesNotFit) {
+  const Blob x = Noise(1, 2, 2, 2);
+  const std::string plenty(1000, '\0');
+  const LayerCase conv = {"Convolution", "2 1 1 0 1 1 4", {x}, {}, plenty};
+  const LayerCase linear = {"Linear", "2 2", {x}, {}, plenty};
+  const LayerCase lstm = {"LSTM", "2 2 1", {x}, {}, plenty};
+  const LayerCase gru = {"GRU", "", {x}, {}, plenty, R"({"num_input": 2, "num_output": 2})"};
+  const Scales good = {{1}, {1}, {1, 1}, {0}, {0}};
+  const Scales few = {{1}, {1}, {1}, {0}, {0}};
+  const Scales two = {{1, 1}, {1}, {}, {0, 0}, {0}};
+  const auto method = [&](const std::string& name, const Scales& scales) {
+    LayerCase row = With(lstm, scales);
+    row.table_keys = R"("weight_qat_method": ")" + name + '"';
+    return row;
+  };
+  const auto fed = [](LayerCase row, Blob input) {
+    row.inputs = {input};
+    return row;
+  };
+  const struct {
+    ZEMRunningMode_ mode;
+    LayerCase row;
+    ZEMErrorCode_ code;
+  } cases[] = {
+      {kInt8, With(conv, few), ZEM_TABLE_FAILED},
+      {kInt8, With(conv, {{0}, {1}, {1, 1}}), ZEM_TABLE_FAILED},
+      {kInt8, With(conv, {{1}, {0}, {1, 1}}), ZEM_TABLE_FAILED},
+      {kInt8, With(linear, few), ZEM_TABLE_FAILED},
+      {kInt8, method("", few), ZEM_TABLE_FAILED},
+      {kInt8, method("", good), ZEM_OK},
+      {kInt8, method("per_tensor", few), ZEM_TABLE_FAILED},
+      {kInt8, method("per_channel", good), ZEM_TABLE_FAILED},
+      {kInt8, With({"ReLU", "0", {x}, {}}, {{1}, {0}}), ZEM_TABLE_FAILED},
+      {kInt8, With({"Concat", "", {x, x}, {}}, {{1, 1}, {0}}), ZEM_TABLE_FAILED},
+      {kInt8, With({"PReLU", "2", {x}, {}, plenty}, {{1}, {1}}, true), ZEM_TABLE_FAILED},
+      {kWeights, With(conv, few), ZEM_TABLE_FAILED},
+      {kWeights, With(linear, few), ZEM_TABLE_FAILED},
+      {kWeights, With(lstm, good), ZEM_TABLE_FAILED},
+      {kWeights, With(gru, good), ZEM_TABLE_FAILED},
+      {kUint8, Uint8(conv, few), ZEM_TABLE_FAILED},
+      {kUint8, Uint8(conv, {{1}, {1}, {1, 1}, {0}, {}}), ZEM_TABLE_FAILED},
+      {kUint8, Uint8({"Pooling", "0 1 1 0 0", {x}, {}}, {{1}, {1}, {}, {}, {0}}), ZEM_TABLE_FAILED},
+      {kInt8, With(fed(conv, Noise(1, 1, 2, 2)), good), ZEM_FAILED},
+      {kUint8, Uint8(fed(conv, Noise(1, 3, 2, 2)), good), ZEM_FAILED},
+      {kInt8, With(fed(linear, Noise(1, 1, 1, 3)), good), ZEM_FAILED},
+      {kInt8, With({"LSTM", "2 16 1", {Noise(1, 1, 2, 8)}, {}, plenty}, good), ZEM_FAILED},
+      {kInt8, With(fed(lstm, Noise(2, 1, 1, 2)), good), ZEM_NOT_SUPPORTED},
+      {kInt8, With({"Scale", "1 0", {x}, {}, plenty}, good), ZEM_FAILED},
+      {kInt8, With({"Reshape", "", {x}, {}, "", R"({"n": 0, "w": 8, "h": 1, "c": 1})"}, good),
+       ZEM_FAILED},
+      {kUint8, Uint8({"Eltwise", "2 0", {x, x}, {}}, two), ZEM_NOT_SUPPORTED},
+      {kUint8, Uint8({"Eltwise", "1 0", {x, Noise(1, 2, 1, 2)}, {}}, two), ZEM_NOT_SUPPORTED},
+      {kUint8, Uint8({"Pooling", "1 1 1 0 0", {x}, {}}, good), ZEM_NOT_SUPPORTED},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.code, TryLayer(c.row, c.mode)) << "case " << &c - cases;
+}
+
+}  // namespace
+}  // namespace zem::test

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include "tests/quant_nets.h"
+#include "tests/test_support.h"
+#include "zem/net/zemmodeldesc.h"
+
+namespace zem::test {
+namespace {
+
+constexpr ZEMRunningMode_ kInt8 = ZEMRUNNINGMODE_C_INT8;
+constexpr ZEMRunningMode_ kWeights = ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32;
+constexpr ZEMRunningMode_ kUint8 = ZEMRUNNINGMODE_QAT_C_UINT8;
+
+TEST(QuantNets, GiveThePicturesOfTheirOriginals) {
+  for (const ZEMRunningMode_ mode : {kInt8, kWeights, kUint8}) {
+    CheckPictureNets(mode);
+    const RuledOut plain_roads({ZEMRUNNINGMODE_AVX});
+    CheckPictureNets(mode);
+  }
+}
+
+TEST(QuantNets, Int8LstmFollowsItsOriginal) {
+  for (const char* method : {"per_channel", "per_tensor", ""}) {
+    for (const bool dynamic : {false, true}) {
+      for (const int directions : {1, 2}) {
+        SequenceNet net = {kInt8, "LSTM", 13, directions, method, dynamic};
+        CheckSequenceNet(net, 0.04);
+        net.use_int8bin = true;
+        CheckSequenceNet(net, 0.04);
+        net.use_int8bin = directions == 1;
+        net.linear = true;
+        CheckSequenceNet(net, 0.05);
+      }
+    }
+  }
+}
+
+TEST(QuantNets, RecurrentLayersWithInt8WeightsFollowTheirOriginals) {
+  for (const int units : {5, 36}) {
+    CheckSequenceNet({kWeights, "GRU", units}, 0.015);
+    CheckSequenceNet({kWeights, "LSTM", units, 2}, 0.015);
+    CheckSequenceNet({.mode = kWeights, .units = units, .linear = true}, 0.025);
+  }
+}
+
+TEST(QuantNets, LayersDescribedInMemoryFindTheirScales) {
+  const auto layer = std::make_shared<ZEMModelLayerDesc>();
+  layer->Initialize("Linear", "y", {"2", "1"}, {"x"}, {});
+  const std::string weights = Floats({0.5, -1, 0.25});
+  layer->weights.assign(weights.begin(), weights.end());
+  Net net = {"Input in 0 1 x\n", {"x"}, {layer->output_blob}, "", kInt8};
+  net.desc = new ZEMModelDesc{{layer}, {}};
+  net.table = Table({TableEntry("Input", "in", {.outputs = {8}}),
+                     TableEntry("Linear", "y", {.outputs = {4}, .weights = {64}})});
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 1, 2, {3, 4}}}, outputs));
+  ExpectBlob({1, 1, 1, 1, {-2.25}}, outputs[0]);
+}
+
+TEST(QuantNets, Uint8OutputsMayBeReadOnOrListedTwiceAndInputsUnused) {
+  const Scales same = {{0.5}, {0.5}, {}, {10}, {10}};
+  const Scales input = {.outputs = {0.5}, .output_zeros = {10}};
+  Net net = {
+      "Input in 0 1 x\nInput idle 0 1 unused\nPooling a 1 1 x a 0 1 1 0 0\nPooling b 1 1 a b 0 2 2 "
+      "0 0\n",
+      {"x", "unused"},
+      {"a", "b", "a"},
+      "",
+      kUint8};
+  net.table = Table({TableEntry("Input", "in", input), TableEntry("Input", "idle", input),
+                     TableEntry("Pooling", "a", same), TableEntry("Pooling", "b", same)});
+  net.use_int8bin = true;
+  net.input_type = ZEM_NHWC_UINT8;
+  net.output_type = ZEM_FP32_NHWC;
+  const Blob codes = {1, 1, 2, 2, {0, 10, 30, 11}};
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {codes, codes}, outputs));
+  ExpectBlob({1, 1, 2, 2, {-5, 0, 10, 0.5}}, outputs[0]);
+  ExpectBlob({1, 1, 1, 1, {10}}, outputs[1]);
+  ExpectBlob(outputs[0], outputs[2]);
+}
+
+}  // namespace
+}  // namespace zem::test
