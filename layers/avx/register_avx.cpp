@@ -1,4 +1,5 @@
 #include "net/layer_table.h"
+#include "zem/layers/avx/zembilinearupsample_avx.h"
 #include "zem/layers/avx/zemclip_avx.h"
 #include "zem/layers/avx/zemconcat_avx.h"
 #include "zem/layers/avx/zemconvolution_avx.h"
@@ -23,6 +24,8 @@ constexpr ZEMRunningMode_ AVX = ZEMRUNNINGMODE_AVX;
 
 // Running mode, least inputs, least outputs, type strings, class.
 const LayerRow kRows[] = {
+    {AVX, 1, 1, {"Bilinearupsampling"}, MakeLayer<ZEMBilinearUpsampleAVX>},
+    {AVX, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<ZEMBilinearUpsampleAVX>},
     {AVX, 1, 1, {"Clip"}, MakeLayer<ZEMClipAVX>},
     {AVX, 1, 1, {"Concat"}, MakeLayer<ZEMConcatAVX>},
     {AVX, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<ZEMConvolutionAVX>},
