@@ -1,0 +1,21 @@
+#pragma once
+
+#include "zem/core/zembuff_proxy.h"
+
+namespace zem {
+
+// Means along axes, and weighted ones of planes. Padding never counts.
+struct MeanKernels {
+  using View = const ZEMBuffFp32Proxy&;
+
+  void (*over_planes)(View in, View out);
+  void (*over_channels)(View in, View out);
+  void (*over_height)(View in, View out);
+  void (*over_width)(View in, View out);
+  // The rows of `weights` need no padding.
+  void (*statistics)(View values, View weights, View means, View deviations, float least_deviation);
+
+  static const MeanKernels kAvx, kFma;
+};
+
+}  // namespace zem
