@@ -50,6 +50,9 @@ void ExpectAsPlain(const LayerCase& row) {
 TEST_F(AvxSequence, AgreesWithThePlainFormsAroundEveryBlock) {
   for (const int w : {1, 4, 5, 7, 8, 9, 17, 59, 251}) {
     const Blob in = Noise(2, 4, 3, w);
+    Blob weights = Noise(2, 4, 3, w, 2);
+    for (float& weight : weights.values) weight = std::abs(weight) / w;
+    ExpectAsPlain({"WeightedStat", "", {in, weights}, {in, in}});
     ExpectAsPlain({"PixelShuffle", "2", {in}, {in}});
     for (const std::string axes : {"1", "2", "3", "2, 3"}) {
       ExpectAsPlain({"ReduceMean", "", {in}, {in}, "", "{\"axes\": [" + axes + "]}"});

@@ -7,7 +7,9 @@ namespace zem {
 
 void ZEMWeightedStatAVX::StatisticsAvx(View values, View weights, View means,
                                        View deviations) const {
-  GetKernels<MeanKernels>().statistics(values, weights, means, deviations, eps_);
+  const MeanKernels& kernels = GetKernels<MeanKernels>();
+  if (const_w_) return kernels.const_statistics(values, w_value_, means, deviations, eps_);
+  kernels.statistics(values, weights, means, deviations, eps_);
 }
 
 }  // namespace zem

@@ -12,8 +12,10 @@ struct MeanKernels {
   void (*over_channels)(View in, View out);
   void (*over_height)(View in, View out);
   void (*over_width)(View in, View out);
-  // The rows of `weights` need no padding.
+  // `weights` has the shape of `values`.
   void (*statistics)(View values, View weights, View means, View deviations, float least_deviation);
+  void (*const_statistics)(View values, float weight, View means, View deviations,
+                           float least_deviation);
 
   static const MeanKernels kAvx, kFma;
 };

@@ -111,15 +111,23 @@ void OverHeight(View in, View out) {
   }
 }
 
-void Statistics(View values, View weights, View means, View deviations, float least_deviation) {
+// weights_of(b, ch) gives a plane's weights as a term of SumPlane. Dense planes go as one long row.
+template <class WeightsOf>
+ZEM_ALWAYS_INLINE void Weigh(View values, WeightsOf weights_of, View means, View deviations,
+                             float least_deviation) {
+  const int64_t stride = values.row_stride;
+  const int height = values.w == stride ? 1 : values.h;
+  const int64_t width = values.w == stride ? values.h * stride : values.w;
   for (int b = 0; b < values.n; ++b) {
     for (int ch = 0; ch < values.c; ++ch) {
-      const float mean = SumPlane(values.h, values.w, [&](int y, auto load) {
-        return load(weights.row(b, ch, y)) * load(values.row(b, ch, y));
+      const float* plane = values.plane(b, ch);
+      const auto weight = weights_of(b, ch);
+      const float mean = SumPlane(height, width, [&](int y, auto load) {
+        return weight(y, load) * load(plane + y * stride);
       });
-      const float deviation = __builtin_sqrtf(SumPlane(values.h, values.w, [&](int y, auto load) {
-        const __m256 distance = load(values.row(b, ch, y)) - mean;
-        return load(weights.row(b, ch, y)) * (distance * distance);
+      const float deviation = __builtin_sqrtf(SumPlane(height, width, [&](int y, auto load) {
+        const __m256 distance = load(plane + y * stride) - mean;
+        return weight(y, load) * (distance * distance);
       }));
       *means.plane(b, ch) = mean;
       *deviations.plane(b, ch) = deviation < least_deviation ? least_deviation : deviation;
@@ -127,12 +135,27 @@ void Statistics(View values, View weights, View means, View deviations, float le
   }
 }
 
+void Statistics(View values, View weights, View means, View deviations, float least_deviation) {
+  const auto weights_of = [&](int b, int ch) {
+    return [plane = weights.plane(b, ch), stride = weights.row_stride](int y, auto load) {
+      return load(plane + y * stride);
+    };
+  };
+  Weigh(values, weights_of, means, deviations, least_deviation);
+}
+
+void ConstStatistics(View values, float weight, View means, View deviations,
+                     float least_deviation) {
+  const auto weights_of = [=](int, int) { return [=](int, auto) { return I::Set(weight); }; };
+  Weigh(values, weights_of, means, deviations, least_deviation);
+}
+
 }  // namespace
 
-constinit const MeanKernels MeanKernels::kAvx = {OverPlanes, OverChannels, OverHeight, OverWidth,
-                                                 Statistics};
+constinit const MeanKernels MeanKernels::kAvx = {OverPlanes, OverChannels, OverHeight,
+                                                 OverWidth,  Statistics,   ConstStatistics};
 // These wait for memory: fusing gains nothing.
-constinit const MeanKernels MeanKernels::kFma = {OverPlanes, OverChannels, OverHeight, OverWidth,
-                                                 Statistics};
+constinit const MeanKernels MeanKernels::kFma = {OverPlanes, OverChannels, OverHeight,
+                                                 OverWidth,  Statistics,   ConstStatistics};
 
 }  // namespace zem
