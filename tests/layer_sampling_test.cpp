@@ -56,7 +56,9 @@ TEST(BilinearUpsample, HasTheSizeAskedFor) {
        {{1, 1, 1, 2, {0, 1}}},
        {{1, 1, 1, 4, {0, 0.25, 0.75, 1}}},
        "",
-       R"({"obj_height": 1.9, "obj_width": 4.5, "align_corners": 0})"},
+       R"({"obj_height": 1.9, "obj_width": 4.5, "align_corners": 0})",
+       // A single row: the modes agree here, but not on a taller picture.
+       {{{ZEMRUNNINGMODE_AVX}, ZEM_OK, {{1, 1, 1, 4, {0, 0.25, 0.75, 1}}}}}},
       {"Bilinearupsampling2Size",
        "",
        {image},
