@@ -8,6 +8,7 @@
 #include "zem/layers/avx/zemelu_avx.h"
 #include "zem/layers/avx/zemesf_avx.h"
 #include "zem/layers/avx/zemfma_avx.h"
+#include "zem/layers/avx/zemgridsampler_avx.h"
 #include "zem/layers/avx/zemgru_avx.h"
 #include "zem/layers/avx/zemimgfusion_avx.h"
 #include "zem/layers/avx/zemlinear_avx.h"
@@ -43,6 +44,7 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"ELU"}, MakeLayer<ZEMELUAVX>},
     {AVX, 1, 1, {"ESF"}, MakeLayer<ZEMESFAVX>},
     {AVX, 1, 1, {"Fma"}, MakeLayer<ZEMFmaAVX>},
+    {AVX, 2, 1, {"GridSampler"}, MakeLayer<ZEMGridSamplerAVX>},
     {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX>},

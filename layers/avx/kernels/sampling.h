@@ -30,6 +30,8 @@ struct SamplingKernels {
   // rows.
   void (*bilinear)(View in, View out, Band rows, const BilinearColumns* columns,
                    const BilinearRow* places, float* scratch);
+  // `out` has the picture's sizes, the grid at most those. A plane's offsets must fit 32 bits.
+  void (*grid)(View image, View grid, View out, Band rows);
 
   static const SamplingKernels kAvx, kFma;
 };

@@ -68,7 +68,68 @@ struct Sampling {
     }
   }
 
-  static constexpr SamplingKernels kKernels = {Bilinear};
+  using Ints = typename T::Ints;
+
+  // The two neighbours of eight places along an axis. One outside the picture weighs nothing.
+  struct Neighbours {
+    Ints first;
+    V weight[2];
+  };
+  ZEM_ALWAYS_INLINE static Neighbours NeighboursOf(V value, int size, Ints wanted) {
+    const V zero = T::Set(0), end = T::Set(size);
+    const V place = ((value + 1) * end - 1) * 0.5f;
+    const Ints near = wanted & (place > -1) & (place < end);
+    const V at = near ? place : zero;
+    const V whole = _mm256_floor_ps(at);
+    const Ints first = T::RoundToInts(whole);
+    return {first,
+            {near & (first >= 0) ? 1 - (at - whole) : zero,
+             near & (first < size - 1) ? at - whole : zero}};
+  }
+
+  // Never fused, and summed in the plain layer's order: its bits.
+  static void Grid(View image, View grid, View out, Band rows) {
+    constexpr int kMost = 8;  // vectors of places worked out at a time, for all channels
+    const V zero = T::Set(0);
+    const int stride = static_cast<int>(image.row_stride);
+    V weights[kMost][4];
+    Ints offsets[kMost];
+    for (int b = 0; b < out.n; ++b) {
+      for (int y = rows.first; y < rows.end; ++y) {
+        const int width = y < grid.h ? grid.w : 0;
+        for (int first = 0; first < out.w; first += 8 * kMost) {
+          int count = 0;
+          for (int x = first; count < kMost && x < out.w; ++count, x += 8) {
+            const Ints wanted = Ints(T::Within(x, width));
+            const Neighbours across =
+                NeighboursOf(x < width ? T::Load(grid.row(b, 0, y) + x) : zero, image.w, wanted);
+            const Neighbours down =
+                NeighboursOf(x < width ? T::Load(grid.row(b, 1, y) + x) : zero, image.h, wanted);
+            offsets[count] = down.first * stride + across.first;
+            for (int i = 0; i < 4; ++i)
+              weights[count][i] = across.weight[i % 2] * down.weight[i / 2];
+          }
+          for (int ch = 0; ch < out.c; ++ch) {
+            const float* plane = image.plane(b, ch);
+            float* row = out.row(b, ch, y) + first;
+            for (int k = 0; k < count; ++k) {
+              V sum = zero;
+#pragma GCC unroll 4
+              for (int i = 0; i < 4; ++i) {
+                const V weight = weights[k][i];
+                const Ints at = offsets[k] + (i / 2 * stride + i % 2);
+                sum +=
+                    weight * _mm256_mask_i32gather_ps(zero, plane, __m256i(at), V(weight != 0), 4);
+              }
+              T::Store(row + 8 * k, sum);
+            }
+          }
+        }
+      }
+    }
+  }
+
+  static constexpr SamplingKernels kKernels = {Bilinear, Grid};
 };
 
 }  // namespace
