@@ -1,8 +1,10 @@
 #include "net/layer_table.h"
 #include "zem/layers/avx/zemclip_avx.h"
+#include "zem/layers/avx/zemcomposites_avx.h"
 #include "zem/layers/avx/zemconcat_avx.h"
 #include "zem/layers/avx/zemconvolution_avx.h"
 #include "zem/layers/avx/zemcplxbn_avx.h"
+#include "zem/layers/avx/zemdeconvolution_avx.h"
 #include "zem/layers/avx/zemeltwise_avx.h"
 #include "zem/layers/avx/zemelu_avx.h"
 #include "zem/layers/avx/zemesf_avx.h"
@@ -25,18 +27,25 @@ constexpr ZEMRunningMode_ AVX = ZEMRUNNINGMODE_AVX;
 const LayerRow kRows[] = {
     {AVX, 1, 1, {"Clip"}, MakeLayer<ZEMClipAVX>},
     {AVX, 1, 1, {"Concat"}, MakeLayer<ZEMConcatAVX>},
+    {AVX, 1, 1, {"ConvActivation"}, MakeLayer<ZEMConvActivationAVX>},
     {AVX, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<ZEMConvolutionAVX>},
     {AVX, 1, 1, {"ConvolutionIrregularKernel"}, MakeLayer<ZEMConvolutionAVX>},
+    {AVX, 1, 1, {"ConvolutionReLU", "ConvTorchBnScale"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
+    {AVX, 1, 1, {"ConvTorchBnScaleRelu"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
+    {AVX, 1, 1, {"ConvTorchBnScaleReluX"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
     {AVX, 1, 1, {"CplxBN"}, MakeLayer<ZEMCplxBNAVX>},
+    {AVX, 1, 1, {"Deconvolution"}, MakeLayer<ZEMDeconvolutionAVX>},
     {AVX, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVX>},
     {AVX, 1, 1, {"ELU"}, MakeLayer<ZEMELUAVX>},
     {AVX, 1, 1, {"ESF"}, MakeLayer<ZEMESFAVX>},
     {AVX, 1, 1, {"Fma"}, MakeLayer<ZEMFmaAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
+    {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
     {AVX, 1, 1, {"PReLU"}, MakeLayer<ZEMPReLUAVX>},
     {AVX, 1, 1, {"ReLU", "ReLUX"}, MakeLayer<ZEMReLUAVX>},
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},
+    {AVX, 1, 1, {"SeparableConv"}, MakeLayer<ZEMSeparableConvAVX>},
     {AVX, 1, 1, {"Sigmoid"}, MakeLayer<ZEMSigmoidAVX>},
     {AVX, 1, 1, {"Tanh"}, MakeLayer<ZEMTanhAVX>},
     {AVX, 1, 1, {"TorchBn", "TorchBnFixedParam"}, MakeLayer<ZEMTorchBnAVX>},
