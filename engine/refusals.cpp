@@ -21,14 +21,4 @@ ZEMErrorCode_ MakeOpenVINOEngine(ZEMContextInterface*, ZEMModelEngineParam_*,
   return Refuse("the OpenVINO engine");
 }
 
-ZEMErrorCode_ MakeLowlightEngine(ZEMContextInterface*, const ZEMBlobDimension_&, int, int,
-                                 ZEMRunningMode_, std::unique_ptr<ZEMEngine>&) {
-  return Refuse("the low-light engine");
-}
-
-ZEMErrorCode_ MakeVideoDenoiseEngine(ZEMContextInterface*, int, int, int, ZEMRunningMode_, bool,
-                                     std::unique_ptr<ZEMEngine>&) {
-  return Refuse("the video-denoise engine");
-}
-
 }  // namespace zem

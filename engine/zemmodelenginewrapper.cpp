@@ -1,4 +1,5 @@
 #include "core/guarded.h"
+#include "engine/with_engine.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext_complex.h"
 #include "zem/engine/zemenginewithscheduler.h"
@@ -10,18 +11,6 @@ using namespace zem;
 namespace {
 
 constexpr char kTag[] = "zem.zemenginewrapper";
-
-template <typename Operation>
-ZEMErrorCode_ WithEngine(void* handle, Operation operation) {
-  return Guarded(kTag, [&] {
-    if (!ZEMHandleMonitor::IsValid(ZEM_HANDLE_ENGINE, handle)) {
-      ZEM_LOG(kLogError, kTag, "the engine handle:%llu is not legal",
-              reinterpret_cast<unsigned long long>(handle));
-      return ZEM_ILLEGAL_HANDLE;
-    }
-    return operation(*static_cast<ZEMEngineInterface*>(handle));
-  });
-}
 
 ZEMErrorCode_ CreateOnPlainContext(ZEMContextInterface* ctx, ZEMModelEngineParam_* param,
                                    void** engine) {

@@ -317,6 +317,54 @@ ZEM_API ZEMErrorCode_ ZEMModelDescAddLayerWithBin(ZEMModelDesc* desc, const char
                                                   const char** inputs, int next_count,
                                                   const char** next_layers, const char* layer_name);
 
+/* ---- video engines ----------------------------------------------------------------------- */
+
+/*
+ * Two engines that need no model. A frame is 8-bit 4:2:0: width x height bytes of luma, row after
+ * row from the top without padding, then its chroma. The luma is rewritten in place; the chroma is
+ * neither read nor written and may be missing.
+ *
+ * Creating answers 2 for a null context or handle, a side below 1, or width x height x 1.5 above
+ * 2^31 - 1; 18 on a scheduler context, and on a complex one without the direct side that would
+ * serve. The handle is written on success only. Running mode -1 is the fastest of this machine; one
+ * for which an engine has no code runs as mode 0. The other functions answer 14 for anything that
+ * is no live engine, and 2 for a null array, frame, strength or flag.
+ *
+ * ZEMModelEngineGetBlobDimension answers {1, 1, 1, width x height x 1.5} for a denoising engine and
+ * {1, 1, height, width} for a low-light one, whatever the name. Each engine sends one usage report
+ * when it is destroyed (ZEMSetReportSvr).
+ */
+
+/* Takes noise out of one video. `use_v2` follows motion more closely and adapts to the noise that
+ * it measures. `level` changes nothing. */
+ZEM_API ZEMErrorCode_ ZEMVideoDenoiseEngineCreate(void* ctx, int width, int height, int level,
+                                                  ZEMRunningMode_ running_mode, bool use_v2,
+                                                  void** engine);
+/* The same with a running mode for each side of a complex context, which serve as those of
+ * ZEMModelEngineComplexCreate do. 18 on any other context. */
+ZEM_API ZEMErrorCode_ ZEMVideoDenoiseEngineComplexCreate(void* ctx, int width, int height,
+                                                         int level, ZEMRunningMode_ looper_mode,
+                                                         ZEMRunningMode_ direct_mode, bool use_v2,
+                                                         bool synchronous, void** engine);
+/* frames[0] is the video's next frame. ZEMModelEngineClearCalcCache starts another video. */
+ZEM_API ZEMErrorCode_ ZEMVideoDenoiseDoProcessInplace(void* engine, void** frames);
+/* Releases the engine, before its context. 2 for null. */
+ZEM_API ZEMErrorCode_ ZEMVideoDenoiseEngineDestroy(void* engine);
+
+/* Brightens dark frames, each by itself, on the calling thread. The two settings change nothing. */
+ZEM_API ZEMErrorCode_ ZEMLowlightEngineCreate(void* ctx, int width, int height, int setting_a,
+                                              int setting_b, ZEMRunningMode_ running_mode,
+                                              void** engine);
+/*
+ * inputs[0] is the frame, whose outermost rows and columns stay as they are. inputs[1] points to a
+ * float, the strength: 0 or NaN changes nothing, 1 is the whole effect, more goes beyond it, less
+ * than 0 only darkens. Only running mode 2 with AVX2 heeds it; all others work as with 1.
+ * outputs[1] points to a byte that receives 1 when the frame was enhanced; outputs[0] is not used.
+ */
+ZEM_API ZEMErrorCode_ ZEMLowlightEngineDoProcess(void* engine, void** inputs, void** outputs);
+/* Releases the engine, before its context. 2 for null. */
+ZEM_API ZEMErrorCode_ ZEMLowlightEngineDestroy(void* engine);
+
 /* ---- configuration, before the work that reads it ------------------------------------------ */
 
 /* Runs a Lua configuration file. Another path than the last one, also an empty one, first empties

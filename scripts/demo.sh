@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Builds the library and an example host, which turns a picture into a pencil drawing.
+# Builds the library and two example hosts. One turns a picture into a pencil drawing, the other
+# makes a dark, noisy video of it and restores that.
 #
 #   scripts/demo.sh                     the picture that comes with the example
 #   scripts/demo.sh PICTURE.ppm         one of yours
@@ -10,7 +11,7 @@ scripts/install.sh
 
 mkdir -p build
 echo "building the library: the first time takes some minutes"
-if ! { cmake -S . -B build -G Ninja && cmake --build build --target pencil pencil_weights; } >build/demo.log 2>&1; then
+if ! { cmake -S . -B build -G Ninja && cmake --build build --target pencil pencil_weights night; } >build/demo.log 2>&1; then
   tail -n 40 build/demo.log
   exit 1
 fi
@@ -18,5 +19,8 @@ mkdir -p build/demo
 cp examples/pencil.param build/demo/
 build/bin/pencil_weights build/demo/pencil.bin
 build/bin/pencil build/demo/pencil "$picture" build/demo/drawing.ppm
+build/bin/night "$picture" build/demo/night_before.ppm build/demo/night_after.ppm >>build/demo.log
 echo "picture: $picture"
+echo "at night: $PWD/build/demo/night_before.ppm"
+echo "restored: $PWD/build/demo/night_after.ppm"
 echo "drawing: $PWD/build/demo/drawing.ppm"

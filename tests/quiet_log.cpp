@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "zem/report/zreport.h"
 #include "zem_core.h"
 
 namespace zem::test {
@@ -12,6 +13,7 @@ namespace {
 class QuietLog : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     ZEMSetLogFuncSimple([](int, const char*) {});
+    ZReportSetLogCallback([](int, const char*) {});
   }
 };
 
