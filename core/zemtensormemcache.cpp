@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/large_pages.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zemtensor.h"
 #include "zem/net/zemlayer.h"
@@ -12,28 +11,6 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMTensorMemCache";
-
-using platform::kLargePage;
-
-uint64_t ToLargePages(uint64_t bytes) { return (bytes + kLargePage - 1) / kLargePage * kLargePage; }
-
-// A small cache isn't worth a whole page, and an absurd one must not wrap round.
-bool OnLargePages(uint64_t capacity) { return capacity >= kLargePage / 2 && capacity <= INT64_MAX; }
-
-// Where the cache begins in its block.
-uint8_t* Start(uint8_t* block, uint64_t capacity) {
-  const auto address = reinterpret_cast<uintptr_t>(block);
-  return OnLargePages(capacity) ? block + (ToLargePages(address) - address) : block;
-}
-
-// Zeros, which take no memory until they are touched.
-uint8_t* NewBlock(uint64_t capacity) {
-  if (!OnLargePages(capacity))
-    return static_cast<uint8_t*>(std::calloc(std::max<uint64_t>(capacity, 1), 1));
-  auto* block = static_cast<uint8_t*>(std::calloc(ToLargePages(capacity) + kLargePage, 1));
-  if (block) platform::PreferLargePages(Start(block, capacity), ToLargePages(capacity));
-  return block;
-}
 
 // Calls `tell` for every user that still lives and forgets the others.
 template <typename Users, typename Tell>
@@ -59,7 +36,7 @@ void* ZEMTensorMemCache::Alloc(uint64_t size) {
     if (request_) request_->stale = true;
     return nullptr;
   }
-  uint8_t* piece = Start(block_.get(), capacity_) + used_;
+  uint8_t* piece = block_.data() + used_;
   if (size > 0) std::memset(piece, 0, size);
   used_ += size;
   return piece;
@@ -80,8 +57,8 @@ ZEMErrorCode_ ZEMTensorMemCache::GetCacheSize(uint64_t& size) {
 ZEMErrorCode_ ZEMTensorMemCache::Resize(uint64_t new_capacity) {
   if (new_capacity == capacity_) return ZEM_OK;
   ZEM_LOG(kLogInfo, kTag, "try to resize to %llu", static_cast<unsigned long long>(new_capacity));
-  std::unique_ptr<uint8_t, Free> block(NewBlock(new_capacity));
-  if (!block) {
+  ZeroedBlock block(new_capacity);
+  if (!block.data()) {
     ZEM_LOG(kLogError, kTag, "try to resize to %llu bytes failed",
             static_cast<unsigned long long>(new_capacity));
     return ZEM_RESIZE_CACHE_FAILED;
@@ -122,7 +99,7 @@ void ZEMTensorMemCache::BeginAnew(const ZEMNet* net) {
 void* ZEMTensorMemCache::Planned(uint64_t offset, uint64_t size) const {
   const uint64_t room = request_ ? request_->planned : capacity_;
   if (size > room || offset > room - size) return nullptr;
-  return Start(block_.get(), capacity_) + offset;
+  return block_.data() + offset;
 }
 
 void ZEMTensorMemCache::DropUsers() {

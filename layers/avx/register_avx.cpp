@@ -11,6 +11,7 @@
 #include "zem/layers/avx/zemfma_avx.h"
 #include "zem/layers/avx/zemimgfusion_avx.h"
 #include "zem/layers/avx/zemnearestupsample_avx.h"
+#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zemprelu_avx.h"
 #include "zem/layers/avx/zemrelu_avx.h"
 #include "zem/layers/avx/zemscale_avx.h"
@@ -42,6 +43,7 @@ const LayerRow kRows[] = {
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
+    {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},
     {AVX, 1, 1, {"PReLU"}, MakeLayer<ZEMPReLUAVX>},
     {AVX, 1, 1, {"ReLU", "ReLUX"}, MakeLayer<ZEMReLUAVX>},
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},

@@ -69,6 +69,8 @@ struct ConvKernels {
   int64_t (*column_scratch)(const ConvJob&);
   void (*columns)(const ConvJob&, float* scratch);
   const TileKernels& (*tiles)(int tile, int kernel);
+  // Maxima of 2x2 windows at stride 2, which stand between convolutions, for one picture.
+  void (*halve)(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
   static const ConvKernels kAvx, kFma, kAvx512;
 };
