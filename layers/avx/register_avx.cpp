@@ -9,15 +9,23 @@
 #include "zem/layers/avx/zemelu_avx.h"
 #include "zem/layers/avx/zemesf_avx.h"
 #include "zem/layers/avx/zemfma_avx.h"
+#include "zem/layers/avx/zemgru_avx.h"
 #include "zem/layers/avx/zemimgfusion_avx.h"
+#include "zem/layers/avx/zemlinear_avx.h"
+#include "zem/layers/avx/zemlstm_avx.h"
 #include "zem/layers/avx/zemnearestupsample_avx.h"
 #include "zem/layers/avx/zempooling_in_rows.h"
+#include "zem/layers/avx/zempixelshuffle_avx.h"
 #include "zem/layers/avx/zemprelu_avx.h"
+#include "zem/layers/avx/zemreducemean_avx.h"
 #include "zem/layers/avx/zemrelu_avx.h"
 #include "zem/layers/avx/zemscale_avx.h"
 #include "zem/layers/avx/zemsigmoid_avx.h"
+#include "zem/layers/avx/zemspectrogram_avx.h"
 #include "zem/layers/avx/zemtanh_avx.h"
 #include "zem/layers/avx/zemtorchbn_avx.h"
+#include "zem/layers/avx/zemwavernn_avx.h"
+#include "zem/layers/avx/zemweightedstat_avx.h"
 
 namespace zem {
 namespace {
@@ -40,17 +48,26 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"ELU"}, MakeLayer<ZEMELUAVX>},
     {AVX, 1, 1, {"ESF"}, MakeLayer<ZEMESFAVX>},
     {AVX, 1, 1, {"Fma"}, MakeLayer<ZEMFmaAVX>},
+    {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
     {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},
+    {AVX, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX>},
+    {AVX, 1, 1, {"LSTM", "TorchLstm"}, MakeLayer<ZEMLstmAVX>},
+    {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
+    {AVX, 1, 1, {"PixelShuffle"}, MakeLayer<ZEMPixelShuffleAVX>},
     {AVX, 1, 1, {"PReLU"}, MakeLayer<ZEMPReLUAVX>},
+    {AVX, 1, 1, {"ReduceMean"}, MakeLayer<ZEMReduceMeanAVX>},
     {AVX, 1, 1, {"ReLU", "ReLUX"}, MakeLayer<ZEMReLUAVX>},
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},
     {AVX, 1, 1, {"SeparableConv"}, MakeLayer<ZEMSeparableConvAVX>},
     {AVX, 1, 1, {"Sigmoid"}, MakeLayer<ZEMSigmoidAVX>},
+    {AVX, 1, 1, {"Spectrogram"}, MakeLayer<ZEMSpectrogramAVX>},
     {AVX, 1, 1, {"Tanh"}, MakeLayer<ZEMTanhAVX>},
     {AVX, 1, 1, {"TorchBn", "TorchBnFixedParam"}, MakeLayer<ZEMTorchBnAVX>},
+    {AVX, 2, 1, {"WaveRnn"}, MakeLayer<ZEMWaveRnnAVX>},
+    {AVX, 1, 2, {"WeightedStat"}, MakeLayer<ZEMWeightedStatAVX>},
 };
 
 }  // namespace
