@@ -19,4 +19,8 @@ bool UseAvx512() {
          IsAllowed(ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32);
 }
 
+bool UseAvxVnni() { return ZEMDevInfo::IsSupportAVXVNNIInner() && UseAvx2(); }
+
+bool UseAvx512Vnni() { return ZEMDevInfo::IsSupportAVX512VNNIInner() && UseAvx512(); }
+
 }  // namespace zem

@@ -9,5 +9,8 @@ namespace zem {
 
 ZEM_API bool UseAvx2();    // mode 2
 ZEM_API bool UseAvx512();  // mode 46, besides AVX2 and fused multiply-add
+// Dot products of bytes, besides the one or the other.
+ZEM_API bool UseAvxVnni();
+ZEM_API bool UseAvx512Vnni();
 
 }  // namespace zem
