@@ -1,3 +1,4 @@
+#include "bench/conv_shapes.h"
 #include "bench/net_race.h"
 #include "bench/onednn.h"
 #include "layers/avx/conv_rules.h"
@@ -7,30 +8,10 @@
 namespace zem::bench {
 namespace {
 
-std::string ParamsOf(const ConvShape& s, int pad) {
-  std::string params;
-  for (const int value : {s.outputs, s.kernel, s.stride, pad, 1, s.group,
-                          s.outputs * s.inputs / s.group * s.kernel * s.kernel}) {
-    params += std::to_string(value) + " ";
-  }
-  return params;
-}
-
-Layer::Setup SetupOf(const char* type, const ConvShape& s, int pad, const std::string& more = "") {
-  const int weights = s.outputs * (s.inputs * s.kernel * s.kernel + 5) + 1;
-  return {type, ParamsOf(s, pad) + more, {{1, s.inputs, s.height, s.width}}, weights};
-}
-
-std::string NameOf(const ConvShape& s) {
-  const auto text = [](int value) { return std::to_string(value); };
-  return text(s.kernel) + "x" + text(s.kernel) + (s.group > 1 ? "dw" : "") + "_s" + text(s.stride) +
-         "/" + text(s.inputs) + "to" + text(s.outputs) + "/" + text(s.width) + "x" + text(s.height);
-}
-
 // 8 lanes against oneDNN's 16.
 void RaceConvolution(benchmark::State& state, const ConvShape& s) {
   OneDnn::Require(OneDnn::Isa::kAvx512);
-  const Layer::Setup setup = SetupOf("Convolution", s, s.kernel / 2);
+  const Layer::Setup setup = ConvolutionSetup("Convolution", s, s.kernel / 2);
   RaceAvxLayer(state, setup, {{"onednn", OneDnn::Convolution(s)}});
   const ConvGeometry geometry =
       static_cast<ZEMConvolutionAVX&>(Layer(ZEMRUNNINGMODE_AVX, setup).layer()).geometry();
@@ -41,8 +22,8 @@ void RaceConvolution(benchmark::State& state, const ConvShape& s) {
 // Against its own inner layers, one after the other.
 void RaceComposite(benchmark::State& state, const ConvShape& s) {
   const std::string channels = std::to_string(s.outputs);
-  Layer whole(ZEMRUNNINGMODE_AVX, SetupOf("ConvTorchBnScaleRelu", s, s.kernel / 2,
-                                          channels + " 0 " + channels + " 1 0"));
+  Layer whole(ZEMRUNNINGMODE_AVX, ConvolutionSetup("ConvTorchBnScaleRelu", s, s.kernel / 2,
+                                                   channels + " 0 " + channels + " 1 0"));
   Race(state, [&] { whole.Run(); }, {{"layer_by_layer", [&] {
                                         static_cast<ZEMCompositeLayer&>(whole.layer())
                                             .ZEMCompositeLayer::Forward(
@@ -72,7 +53,7 @@ bool AddRows() {
   for (const ConvShape& s : {ConvShape{64, 32, 64, 64, 4, 2}, ConvShape{64, 32, 64, 64, 2, 2},
                              ConvShape{56, 3, 64, 64, 9, 3}}) {
     AddRow("AvxDeconv/" + NameOf(s), [=](benchmark::State& state) {
-      RaceAvxLayer(state, SetupOf("Deconvolution", s, (s.kernel - s.stride) / 2));
+      RaceAvxLayer(state, ConvolutionSetup("Deconvolution", s, (s.kernel - s.stride) / 2));
     });
   }
   AddNetRows("AvxNet", ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_C);

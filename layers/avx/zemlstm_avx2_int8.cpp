@@ -5,6 +5,7 @@
 #include "layers/avx/kernels/cells.h"
 #include "layers/avx/kernels/codes.h"
 #include "layers/avx/kernels/kernel_sets.h"
+#include "layers/cpu/plain_gates.h"
 #include "layers/cpu/recurrent.h"
 
 namespace zem {

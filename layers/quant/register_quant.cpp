@@ -6,6 +6,7 @@
 #include "zem/layers/avx/zemlstm_avx2_int8.h"
 #include "zem/layers/avx/zemlstm_avx2_wts_int8_act_fp32.h"
 #include "zem/layers/avx/zempixelshuffle_avx2_nhwc4_uint8.h"
+#include "zem/layers/avx/zempooling_avx2_nhwc4_uint8.h"
 #include "zem/layers/quant/zembilinearupsample_int8.h"
 #include "zem/layers/quant/zemconcat_int8.h"
 #include "zem/layers/quant/zemconvolution_int8.h"
@@ -83,6 +84,7 @@ const LayerRow kRows[] = {
     {kAvxUint8, 1, 1, {"ConvolutionReLU"}, MakeLayer<ZEMConvReluAVX2Nhwc4UInt8>},
     {kAvxUint8, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVX2Nhwc4UInt8>},
     {kAvxUint8, 1, 1, {"PixelShuffle"}, MakeLayer<ZEMPixelShuffleAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingAVX2Nhwc4UInt8>},
 };
 
 }  // namespace
