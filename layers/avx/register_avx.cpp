@@ -6,18 +6,22 @@
 #include "zem/layers/avx/zemconvolution_avx.h"
 #include "zem/layers/avx/zemcplxbn_avx.h"
 #include "zem/layers/avx/zemdeconvolution_avx.h"
+#include "zem/layers/avx/zemeinsum_avx.h"
 #include "zem/layers/avx/zemeltwise_avx.h"
 #include "zem/layers/avx/zemelu_avx.h"
 #include "zem/layers/avx/zemesf_avx.h"
 #include "zem/layers/avx/zemfma_avx.h"
 #include "zem/layers/avx/zemgridsampler_avx.h"
+#include "zem/layers/avx/zemgroupnorm_avx.h"
 #include "zem/layers/avx/zemgru_avx.h"
 #include "zem/layers/avx/zemimgfusion_avx.h"
+#include "zem/layers/avx/zeminstancenorm_avx.h"
+#include "zem/layers/avx/zemlayernorm_avx.h"
 #include "zem/layers/avx/zemlinear_avx.h"
 #include "zem/layers/avx/zemlstm_avx.h"
 #include "zem/layers/avx/zemnearestupsample_avx.h"
-#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zempixelshuffle_avx.h"
+#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zemprelu_avx.h"
 #include "zem/layers/avx/zemreducemean_avx.h"
 #include "zem/layers/avx/zemrelu_avx.h"
@@ -48,16 +52,20 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"ConvTorchBnScaleReluX"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
     {AVX, 1, 1, {"CplxBN"}, MakeLayer<ZEMCplxBNAVX>},
     {AVX, 1, 1, {"Deconvolution"}, MakeLayer<ZEMDeconvolutionAVX>},
+    {AVX, 2, 1, {"Einsum"}, MakeLayer<ZEMEinsumAVX>},
     {AVX, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVX>},
     {AVX, 1, 1, {"ELU"}, MakeLayer<ZEMELUAVX>},
     {AVX, 1, 1, {"ESF"}, MakeLayer<ZEMESFAVX>},
     {AVX, 1, 1, {"Fma"}, MakeLayer<ZEMFmaAVX>},
     {AVX, 2, 1, {"GridSampler"}, MakeLayer<ZEMGridSamplerAVX>},
+    {AVX, 1, 1, {"GroupNorm"}, MakeLayer<ZEMGroupNormAVX>},
     {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
     {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},
+    {AVX, 1, 1, {"InstanceNorm"}, MakeLayer<ZEMInstanceNormAVX>},
+    {AVX, 1, 1, {"LayerNorm"}, MakeLayer<ZEMLayerNormAVX>},
     {AVX, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX>},
     {AVX, 1, 1, {"LSTM", "TorchLstm"}, MakeLayer<ZEMLstmAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
