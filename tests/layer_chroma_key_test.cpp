@@ -1,11 +1,17 @@
 #include <algorithm>
 #include <array>
+#include <iterator>
+#include <sstream>
+
+#include <json/value.h>
 
 #include "layers/avx/kernels/effects.h"
+#include "net/json_document.h"
 #include "tests/blob_tensor.h"
 #include "tests/effect_support.h"
 #include "tests/test_support.h"
 #include "zem/layers/avx/zemckuvdistance_avx.h"
+#include "zem/net/zemlayerreg.h"
 
 namespace zem::test {
 namespace {
@@ -134,7 +140,7 @@ TEST(ImageEffects, EveryModeAgreesWithThePlainOne) {
 }
 
 TEST(ChromaKey, ConfigHoldsFromTheNextFrameOrChangesNothing) {
-  const Blob picture = Picture(1, 3, 4, 21);
+  const Blob picture = Picture(1, 3, 2, 270);  // rows are computed in pieces of 256
   const std::pair<std::string, ZEMErrorCode_> idle[] = {
       {"", ZEM_OK},
       {"green", ZEM_OK},
@@ -228,24 +234,38 @@ TEST(ChromaKey, KeysOutAColourThatChangesBetweenFrames) {
   });
 }
 
-TEST(ChromaKey, RefusesDescriptions) {
-  const Blob rgb = Picture(1, 3, 2, 2), map = Picture(1, 1, 2, 2);
-  const std::pair<LayerCase, ZEMErrorCode_> rows[] = {
-      {{"CKUVDistance", "0 255 0", {rgb}, {}}, ZEM_PARAM_FAILED},
-      {{"CKUVDistance", Ten("0 256 0"), {rgb}, {}}, ZEM_INVALID_ARGUMENT},
-      {{"CKSUVDistance", Ten("-1 0 0"), {rgb}, {}}, ZEM_INVALID_ARGUMENT},
-      {{"CKUVDistance", "", {rgb}, {}, "", R"({"r": 0, "g": 1})"}, ZEM_PARAM_FAILED},
-      {{"CKUVDistance", "", {rgb}, {}, "", R"({"r": 0, "g": 1, "b": "x"})"}, ZEM_INVALID_ARGUMENT},
-      {{"CKUVDistanceFilter", Ten("0 0 0"), {rgb}, {}}, ZEM_NOT_SUPPORTED},
-      {{"CKAlphaAdjust", "0.1 0.1 0.1", {map}, {}}, ZEM_PARAM_FAILED},
-      {{"CKAlphaAdjust", Ten("0.1 0.1 0"), {map}, {}}, ZEM_INVALID_ARGUMENT},
-      {{"CKAlphaAdjust", "", {map}, {}, "", R"({"similarity": 1, "smoothness": 1})"},
-       ZEM_PARAM_FAILED},
-      {{"CKAlphaAdjust", "", {map}, {}, "", R"({"similarity": {}})"}, ZEM_INVALID_ARGUMENT},
-      {{"CKAlphaMap", "0.7 0.3 0", {map}, {}}, ZEM_PARAM_FAILED},
+// A description's parser makes 8 of every code, so the layers are asked themselves.
+TEST(ImageEffects, LoadersRefuse) {
+  const std::tuple<const char*, std::string, ZEMErrorCode_> rows[] = {
+      {"CKUVDistance", "0 255 0", ZEM_PARAM_FAILED},
+      {"CKUVDistance", Ten("0 256 0"), ZEM_INVALID_ARGUMENT},
+      {"CKSUVDistance", Ten("-1 0 0"), ZEM_INVALID_ARGUMENT},
+      {"CKUVDistance", R"({"r": 0, "g": 1})", ZEM_PARAM_FAILED},
+      {"CKUVDistance", R"({"r": 0, "g": 1, "b": "x"})", ZEM_INVALID_ARGUMENT},
+      {"CKUVDistanceFilter", R"({"r": -0.5, "g": 1, "b": 2})", ZEM_INVALID_ARGUMENT},
+      {"CKUVDistanceFilter", Ten("0 0 0"), ZEM_NOT_SUPPORTED},
+      {"FrameSmoothfn", "3 0", ZEM_NOT_SUPPORTED},
+      {"CKAlphaAdjust", "0.1 0.1 0.1", ZEM_PARAM_FAILED},
+      {"CKAlphaAdjust", Ten("0.1 0.1 0"), ZEM_INVALID_ARGUMENT},
+      {"CKColorAdjust", R"({"similarity": 1, "smoothness": 1})", ZEM_PARAM_FAILED},
+      {"CKColorAdjust", R"({"similarity": {}})", ZEM_INVALID_ARGUMENT},
+      {"CKAlphaMap", "0.7 0.3 0", ZEM_PARAM_FAILED},
   };
-  for (const auto& [row, code] : rows)
-    EXPECT_EQ(code, TryLayer(row)) << row.type << " " << row.params << row.json;
+  InitLayerMap();
+  const auto creators = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_C);
+  for (const auto& [type, params, code] : rows) {
+    SCOPED_TRACE(type + (" " + params));
+    const auto layer = creators.at(type)();
+    std::istringstream text(params);
+    if (params.starts_with('{')) {
+      Json::Value json;
+      ASSERT_TRUE(ReadJson(text, json["layer_param"]));
+      EXPECT_EQ(code, layer->LoadParamJson(json, true));
+    } else {
+      std::list<std::string> tokens{std::istream_iterator<std::string>(text), {}};
+      EXPECT_EQ(code, layer->LoadParam(tokens, true));
+    }
+  }
 }
 
 TEST(ChromaKey, RefusesInputsAlreadyWhenAskedForShapes) {

@@ -217,7 +217,6 @@ TEST(MatteLayers, Refusals) {
       {{"FrameSmooth", "3 0", {Noise(2, 1, 2, 3), map}, {}},
        ZEM_NOT_SUPPORTED,
        "input batch must be 1 get 2"},
-      {{"FrameSmoothfn", "3 0", {map, map}, {}}, ZEM_NOT_SUPPORTED},
       {{"FrameSmoothfn", "", {map, map}, {}, one, R"({"frame_len": 2})"},
        ZEM_PARAM_FAILED,
        "load _filter param failed"},

@@ -22,21 +22,40 @@ struct RgbRow {
   const float *r, *g, *b;
 };
 
+// Bounds whose values g++ doesn't know. It clamps to known ones with comparisons and masks, up to
+// four times the instructions of a minimum and a maximum.
+struct Range {
+  Range(float from, float to) : least(from), most(to) { asm("" : "+x"(least), "+x"(most)); }
+
+  [[gnu::always_inline]] float Clamp(float value) const {  // NaN becomes the least
+    value = value > least ? value : least;
+    return value < most ? value : most;
+  }
+  [[gnu::always_inline]] float ClampKeepingNan(float value) const {
+    value = least > value ? least : value;
+    return most < value ? most : value;
+  }
+
+  float least, most;
+};
+
 // ---- distances from the key colour
 
 // Pixels as they are, or as the bytes that the plain layers take them for; NaN is 0 then.
 enum class Pixels { kFloats, kBytes };
 
-[[gnu::always_inline]] inline float AsByte(float value) {
-  value = value > 0 ? value : 0;
-  return static_cast<int>(value < 255 ? value : 255);
-}
-
 template <Pixels kPixels>
-[[gnu::always_inline]] inline Rgb PixelAt(RgbRow row, int x) {
-  if constexpr (kPixels == Pixels::kFloats) return {row.r[x], row.g[x], row.b[x]};
-  return {AsByte(row.r[x]), AsByte(row.g[x]), AsByte(row.b[x])};
-}
+struct PixelReader {
+  [[gnu::always_inline]] float Read(float value) const {
+    return kPixels == Pixels::kFloats ? value : static_cast<int>(bytes.Clamp(value));
+  }
+  [[gnu::always_inline]] Rgb operator[](int x) const {
+    return {Read(row.r[x]), Read(row.g[x]), Read(row.b[x])};
+  }
+
+  RgbRow row;
+  Range bytes = {0, 255};
+};
 
 // BT.709, limited range, from 0 to 1.
 [[gnu::always_inline]] inline Yuv ToYuv(Rgb p) {
@@ -66,43 +85,50 @@ template <Pixels kPixels>
 
 template <Pixels kPixels>
 void SuvDistanceRow(const auto key, RgbRow in, float* out, int width) {
+  const PixelReader<kPixels> pixels = {in};
   const float hue_term = key.h_weight * key.h_value;
 #pragma GCC ivdep
-  for (int x = 0; x < width; ++x) out[x] = YuvTerm(PixelAt<kPixels>(in, x), key) + hue_term;
+  for (int x = 0; x < width; ++x) out[x] = YuvTerm(pixels[x], key) + hue_term;
 }
 
-// `out` holds the cosines of the differences in hue when it is called.
+// A piece of a row at a time: first, in a loop that is vectorised, all but the cosines, of which
+// only the argument is made; then these.
 template <Pixels kPixels>
-void FinishUvDistanceRow(const auto key, RgbRow in, float* out, int width) {
+void UvDistancePieces(const auto key, RgbRow in, float* out, int width, auto argument_of,
+                      auto cosine) {
+  constexpr int kPiece = 256;
+  const PixelReader<kPixels> pixels = {in};
+  decltype(argument_of(Rgb{})) arguments[kPiece];
+  for (int first = 0; first < width; first += kPiece) {
+    const int count = width - first < kPiece ? width - first : kPiece;
 #pragma GCC ivdep
-  for (int x = 0; x < width; ++x) {
-    out[x] = YuvTerm(PixelAt<kPixels>(in, x), key) + (1 - out[x]) * 0.02f * key.h_weight;
+    for (int i = 0; i < count; ++i) {
+      const Rgb pixel = pixels[first + i];
+      arguments[i] = argument_of(pixel);
+      out[first + i] = YuvTerm(pixel, key);
+    }
+#pragma GCC ivdep
+    for (int i = 0; i < count; ++i)
+      out[first + i] += (1 - cosine(arguments[i])) * 0.02f * key.h_weight;
   }
 }
 
-// The cosines have a loop of their own, so that the two others are vectorised.
 template <Pixels kPixels>
 void UvDistanceRow(const auto key, RgbRow in, float* out, int width) {
-#pragma GCC ivdep
-  for (int x = 0; x < width; ++x) {
-    out[x] = (Hue(PixelAt<kPixels>(in, x)) - key.h_value) * kRadiansPerDegree;
-  }
-  for (int x = 0; x < width; ++x) out[x] = __builtin_cosf(out[x]);
-  FinishUvDistanceRow<kPixels>(key, in, out, width);
+  UvDistancePieces<kPixels>(
+      key, in, out, width,
+      [=](Rgb pixel) { return (Hue(pixel) - key.h_value) * kRadiansPerDegree; },
+      [=](float angle) { return __builtin_cosf(angle); });
 }
 
 // The same with the difference in hue rounded to whole degrees.
 void UvDistanceRowByTable(const auto key, const float* cos_table, RgbRow in, float* out,
                           int width) {
-#pragma GCC ivdep
-  for (int x = 0; x < width; ++x) {
-    float index = Hue(PixelAt<Pixels::kFloats>(in, x), 1e-6f) - key.h_value + 360.5f;
-    index = index > 0 ? index : 0;  // NaN too
-    out[x] = index < kCosTableSize - 1 ? index : kCosTableSize - 1;
-  }
-#pragma GCC ivdep
-  for (int x = 0; x < width; ++x) out[x] = cos_table[static_cast<int>(out[x])];
-  FinishUvDistanceRow<Pixels::kFloats>(key, in, out, width);
+  const Range table = {0, kCosTableSize - 1};
+  UvDistancePieces<Pixels::kFloats>(
+      key, in, out, width,
+      [=](Rgb pixel) -> int { return table.Clamp(Hue(pixel, 1e-6f) - key.h_value + 360.5f); },
+      [=](int index) { return cos_table[index]; });
 }
 
 // ---- mattes
@@ -114,25 +140,29 @@ inline float Slope(float rise, float run) {
 }
 
 // t to the power of 1.5, between 0 and 1. NaN stays NaN.
-[[gnu::always_inline]] inline float Ramp(float t) {
-  const float power = t * __builtin_sqrtf(__builtin_fabsf(t));
-  return t < 0 ? 0 : t > 1 ? 1 : power;
+[[gnu::always_inline]] inline float Ramp(Range unit, float t) {
+  t = unit.ClampKeepingNan(t);
+  return t * __builtin_sqrtf(t);
 }
 
 void AlphaAdjustRow(const auto ramps, const float* distance, float* out, int width) {
+  const Range unit = {0, 1};
   const float slope = Slope(1, ramps.smoothness);
 #pragma GCC ivdep
-  for (int x = 0; x < width; ++x) out[x] = 255 * Ramp((distance[x] - ramps.similarity) * slope);
+  for (int x = 0; x < width; ++x)
+    out[x] = 255 * Ramp(unit, (distance[x] - ramps.similarity) * slope);
 }
 
 // Pulls pixels near the key colour towards their own grey.
 void RemoveSpillRow(const auto ramps, RgbRow in, const float* distance, float* r, float* g,
                     float* b, int width) {
+  const Range unit = {0, 1};
+  const PixelReader<Pixels::kFloats> pixels = {in};
   const float slope = Slope(1, ramps.spill);
 #pragma GCC ivdep
   for (int x = 0; x < width; ++x) {
-    const Rgb p = PixelAt<Pixels::kFloats>(in, x);
-    const float kept = Ramp((distance[x] - ramps.similarity) * slope);
+    const Rgb p = pixels[x];
+    const float kept = Ramp(unit, (distance[x] - ramps.similarity) * slope);
     const float grey = (p.g * 0.7152f + p.r * 0.2126f + p.b * 0.0722f) * (1 - kept);
     r[x] = kept * p.r + grey;
     g[x] = kept * p.g + grey;
