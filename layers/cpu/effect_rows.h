@@ -65,16 +65,20 @@ struct PixelReader {
           (p.r * 0.439216f - p.g * 0.398942f - p.b * 0.040274f + 128.00005f) * k};
 }
 
-// In degrees, 0 for grey. `slack` is added to the divisor.
-[[gnu::always_inline]] inline float Hue(Rgb p, float slack = 0) {
+// In degrees. `slack` is added to the divisor, so that grey gives 0; the default changes no other
+// pixel of bytes.
+[[gnu::always_inline]] inline float Hue(Rgb p, float slack = 1e-30f) {
   constexpr float k = 0.00392156f;
   const float r = p.r * k, g = p.g * k, b = p.b * k;
   const float high = g > b ? g : b, low = g < b ? g : b;
   const float most = r > high ? r : high, least = r < low ? r : low;
-  const float rise = r == most ? g - b : g == most ? b - r : r - g;
-  const float start = r == most ? (g < b ? 6.0f : 0.0f) : g == most ? 2.0f : 4.0f;
-  const float hue = (rise / (most - least + slack) + start) * 60;
-  return most == least ? 0 : hue;
+  // Choices of two, one after the other: nested ones become many masks.
+  const float other_rise = g < b ? r - g : b - r;
+  const float other_start = g < b ? 4 : 2;
+  const float red_start = g < b ? 6 : 0;
+  const float rise = r < high ? other_rise : g - b;
+  const float start = r < high ? other_start : red_start;
+  return (rise / (most - least + slack) + start) * 60;
 }
 
 [[gnu::always_inline]] inline float YuvTerm(Rgb pixel, const auto& key) {
