@@ -16,13 +16,14 @@
 #include "zem/layers/avx/zemlinear_avx.h"
 #include "zem/layers/avx/zemlstm_avx.h"
 #include "zem/layers/avx/zemnearestupsample_avx.h"
-#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zempixelshuffle_avx.h"
+#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zemprelu_avx.h"
 #include "zem/layers/avx/zemreducemean_avx.h"
 #include "zem/layers/avx/zemrelu_avx.h"
 #include "zem/layers/avx/zemscale_avx.h"
 #include "zem/layers/avx/zemsigmoid_avx.h"
+#include "zem/layers/avx/zemsoftmax_avx.h"
 #include "zem/layers/avx/zemspectrogram_avx.h"
 #include "zem/layers/avx/zemtanh_avx.h"
 #include "zem/layers/avx/zemtorchbn_avx.h"
@@ -68,6 +69,7 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},
     {AVX, 1, 1, {"SeparableConv"}, MakeLayer<ZEMSeparableConvAVX>},
     {AVX, 1, 1, {"Sigmoid"}, MakeLayer<ZEMSigmoidAVX>},
+    {AVX, 1, 1, {"Softmax"}, MakeLayer<ZEMSoftmaxAVX>},
     {AVX, 1, 1, {"Spectrogram"}, MakeLayer<ZEMSpectrogramAVX>},
     {AVX, 1, 1, {"Tanh"}, MakeLayer<ZEMTanhAVX>},
     {AVX, 1, 1, {"TorchBn", "TorchBnFixedParam"}, MakeLayer<ZEMTorchBnAVX>},
