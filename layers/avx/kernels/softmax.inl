@@ -80,9 +80,19 @@ struct Softmax {
       });
     }
     for (int ch = 0; ch < channels; ++ch) {
+      const auto below = [&](int v, int x, int left) {
+        return I::Load(from + ch * from_step + x, left) - largest[v];
+      };
+      // In one loop the exponential's steps wait for each other for longer than the processor
+      // looks ahead.
+      V rests[kStrip / I::kLanes], scales[kStrip / I::kLanes];
+      if constexpr (!kExact) {
+        Along(count, [&](int v, int x, int left) {
+          ReduceForExp<I>(below(v, x, left), rests[v], scales[v]);
+        });
+      }
       Along(count, [&](int v, int x, int left) {
-        const V below = I::Load(from + ch * from_step + x, left) - largest[v];
-        const V power = Power<kExact>(below);
+        const V power = kExact ? ExactExp(below(v, x, left)) : ExpOfReduced<I>(rests[v], scales[v]);
         I::Store(to + ch * to_step + x, power, left);
         sums[v] += power;
       });
