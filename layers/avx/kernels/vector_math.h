@@ -28,10 +28,11 @@ ZEM_ALWAYS_INLINE typename I::V FlipSign(typename I::V x, typename I::Ints sign)
 constexpr float kLn2High = 0.693359375f, kLn2Low = -2.12194440e-4f;
 
 // The two halves of Exp, for loops that run faster with one at a time: exp(x) = exp(rest) * scale.
+// For x up to 88.38.
 template <class I>
 ZEM_ALWAYS_INLINE void ReduceForExp(typename I::V x, typename I::V& rest, typename I::V& scale) {
   using V = typename I::V;
-  const V v = I::Max(I::Set(-88.37626f), I::Min(I::Set(88.37626f), x));
+  const V v = I::Max(I::Set(-88.37626f), x);
   const typename I::Ints exponent = I::RoundToInts(v * 1.442695f);
   const V n = __builtin_convertvector(exponent, V);
   rest = I::MulSub(n, I::Set(kLn2Low), I::MulSub(n, I::Set(kLn2High), v));
@@ -49,7 +50,7 @@ ZEM_ALWAYS_INLINE typename I::V ExpOfReduced(typename I::V rest, typename I::V s
 template <class I>
 ZEM_ALWAYS_INLINE typename I::V Exp(typename I::V x) {
   typename I::V rest, scale;
-  ReduceForExp<I>(x, rest, scale);
+  ReduceForExp<I>(I::Min(I::Set(88.37626f), x), rest, scale);
   return ExpOfReduced<I>(rest, scale);
 }
 
