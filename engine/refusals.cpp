@@ -1,24 +1,10 @@
 #include "engine/engine_factories.h"
-#include "zem/core/zemlog.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/engine/zemcontext.h"
 
-// What this build leaves out. Each of these refuses, so that a host learns it at once.
+// What this build leaves out.
 namespace zem {
-namespace {
-
-ZEMErrorCode_ Refuse(const char* what) {
-  ZEM_LOG(kLogError, "ZEMEngine", "%s is not part of this build", what);
-  return ZEM_FAILED;
-}
-
-}  // namespace
 
 std::shared_ptr<ZEMRTResourceMgr> MakeD3DResourceMgr(ZEMContextInterface*) { return nullptr; }
-
-ZEMErrorCode_ MakeOpenVINOEngine(ZEMContextInterface*, ZEMModelEngineParam_*,
-                                 std::unique_ptr<ZEMEngine>&) {
-  return Refuse("the OpenVINO engine");
-}
 
 }  // namespace zem
