@@ -2,15 +2,18 @@
 
 #include <cstdint>
 
+#include "zem_core.h"
+
 namespace zem {
 
 // Pixels of few channels, the common input and output, to and from layouts with spare lanes. Planes
 // follow each other without gaps, and so do pixels. Packing writes every lane.
 
-void PackNCHWC3ToNC8x(const float* planes, float* pixels, int64_t pixel_count);
-void PackNCHWC3ToNC16x(const float* planes, float* pixels, int64_t pixel_count);
-void UnpackNC16xToNCHWC3(const float* pixels, float* planes, int64_t pixel_count);
-void UnpackNC16xToNCHWC2(const float* pixels, float* planes, int64_t pixel_count);
+ZEM_API void PackNCHWC2ToNC16x(const float* planes, float* pixels, int64_t pixel_count);
+ZEM_API void PackNCHWC3ToNC8x(const float* planes, float* pixels, int64_t pixel_count);
+ZEM_API void PackNCHWC3ToNC16x(const float* planes, float* pixels, int64_t pixel_count);
+ZEM_API void UnpackNC16xToNCHWC3(const float* pixels, float* planes, int64_t pixel_count);
+ZEM_API void UnpackNC16xToNCHWC2(const float* pixels, float* planes, int64_t pixel_count);
 // Widens each of n x h x w bytes to a pixel of 4.
 void PackNHWCUInt8C1ToNHWC4(const uint8_t* bytes, uint32_t* pixels, int32_t n, int32_t h,
                             int32_t w);

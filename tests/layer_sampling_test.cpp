@@ -37,7 +37,13 @@ Blob Resized(const Blob& image, int h, int w, bool corners) {
 }
 
 TEST(BilinearUpsample, HasTheSizeAskedFor) {
-  const Blob image = Noise(2, 2, 4, 8);
+  const Blob image = Noise(2, 2, 4, 8), wide = Noise(2, 1, 2, 17), wider = Noise(1, 2, 4, 36);
+  // For a single column the AVX mode samples the middle, the plain one the first.
+  const Blob tall = Resized(image, 11, 8, false);
+  Blob middle = {2, 2, 11, 1, {}};
+  for (size_t i = 0; i < tall.values.size(); i += 8) {
+    middle.values.push_back((tall.values[i + 3] + tall.values[i + 4]) / 2);
+  }
   CheckLayers({
       {"Bilinearupsampling2Size",
        "3 3",
@@ -50,7 +56,9 @@ TEST(BilinearUpsample, HasTheSizeAskedFor) {
        {{1, 1, 1, 2, {0, 1}}},
        {{1, 1, 1, 4, {0, 0.25, 0.75, 1}}},
        "",
-       R"({"obj_height": 1.9, "obj_width": 4.5, "align_corners": 0})"},
+       R"({"obj_height": 1.9, "obj_width": 4.5, "align_corners": 0})",
+       // A single row: the modes agree here, but not on a taller picture.
+       {{{ZEMRUNNINGMODE_AVX}, ZEM_OK, {{1, 1, 1, 4, {0, 0.25, 0.75, 1}}}}}},
       {"Bilinearupsampling2Size",
        "",
        {image},
@@ -66,7 +74,17 @@ TEST(BilinearUpsample, HasTheSizeAskedFor) {
        R"({"stride": 1.3, "align_corners": 0})"},
       {"Bilinearupsampling", "0.5 0", {image}, {Resized(image, 2, 4, false)}},
       {"Bilinearupsampling2Size", "11 1", {image}, {Resized(image, 1, 11, true)}},
-      {"Bilinearupsampling2Size", "1 11 0", {image}, {Resized(image, 11, 1, false)}},
+      {"Bilinearupsampling2Size",
+       "1 11 0",
+       {image},
+       {Resized(image, 11, 1, false)},
+       "",
+       "",
+       {{{ZEMRUNNINGMODE_AVX}, ZEM_OK, {middle}}}},
+      {"Bilinearupsampling", "2 0", {wide}, {Resized(wide, 4, 34, false)}},
+      // Eight outputs that read from 16 columns, and from more.
+      {"Bilinearupsampling", "0.5 0", {wider}, {Resized(wider, 2, 18, false)}},
+      {"Bilinearupsampling2Size", "9 7 0", {wider}, {Resized(wider, 7, 9, false)}},
   });
 }
 
@@ -119,6 +137,11 @@ TEST(GridSampler, ReadsThePictureWhereTheGridPoints) {
       {"GridSampler", "", {row, {1, 2, 1, 2, {-1, 1, 0, 0}}}, {{1, 2, 1, 2, {2, 3, 20, 40}}}},
       {"GridSampler", "", {row, {1, 2, 1, 2, {far, 0, 0, -far}}}, {{1, 2, 1, 2, {0, 0, 0, 0}}}},
       {"GridSampler", "", {row, {1, 2, 1, 2, {NAN, 0, 0, 0}}}, {{1, 2, 1, 2, {0, 5, 0, 60}}}},
+      {"GridSampler",
+       "",
+       {{1, 1, 2, 4, {10, 20, 30, 40, 10, 20, 30, 40}},
+        {1, 2, 2, 4, {-1.3, -1.2, -1, 0, 1, 1.2, 1.3, -5, 0, 0, 0, 0, 0, 0, 0, 0}}},
+       {{1, 1, 2, 4, {0, 1, 5, 25, 20, 4, 0, 0}}}},
       // What a smaller grid leaves out is 0.
       {"GridSampler", "", {{1, 1, 2, 2, {1, 2, 3, 4}}, {1, 2, 1, 1, {-0.5, -0.5}}}, {part}},
   });

@@ -14,8 +14,10 @@
 
 namespace zem {
 
-constexpr int kPanel = 8;     // units side by side
-constexpr int kWorkRows = 4;  // for the sums of a step
+constexpr int kPanel = 8;        // units side by side
+constexpr int kStepRows = 4;     // for the sums of a step
+constexpr int kStepsAtOnce = 4;  // whose inputs a matrix with SumSteps takes together
+constexpr int kWorkRows = kStepsAtOnce * kStepRows;
 
 ZEM_ALWAYS_INLINE constexpr int PaddedUnits(int units) {
   return (units + kPanel - 1) / kPanel * kPanel;
@@ -102,6 +104,25 @@ ZEM_ALWAYS_INLINE void WriteStep(const RecurrentCell& cell, const RecurrentSteps
   __builtin_memcpy(steps.out + step * steps.out_stride, state, cell.units * sizeof(float));
 }
 
+// The work rows of a step, the first `count` floats of which are its input's sums. Inputs don't
+// wait for the state, so a matrix with SumSteps reads each weight once for several steps. Its sums
+// must have the bits of Sum's: a stream may be cut anywhere.
+template <class Matrix>
+ZEM_ALWAYS_INLINE float* SumInput(const RecurrentCell& cell, const Matrix& input, int count,
+                                  const RecurrentSteps& steps, int step) {
+  const float* x = steps.in + step * steps.in_stride;
+  if constexpr (requires { &Matrix::SumSteps; }) {
+    const int place = step % kStepsAtOnce;
+    const int64_t stride = int64_t{kStepRows} * cell.row;
+    if (steps.count - (step - place) >= kStepsAtOnce) {
+      if (place == 0) input.SumSteps(count, x, steps.in_stride, cell.input_bias, cell.work, stride);
+      return cell.work + place * stride;
+    }
+  }
+  input.Sum(0, count, x, cell.input_bias, cell.work);
+  return cell.work;
+}
+
 // Gates: reset, update, candidate. The input biases of the first two contain their recurrent ones.
 // `state` is the hidden state, a row.
 template <class Matrix, class Gates>
@@ -109,14 +130,13 @@ ZEM_ALWAYS_INLINE void RunGru(const RecurrentCell& cell, const Matrix& input,
                               const Matrix& recurrent, const Gates& gates, GruForm form,
                               const RecurrentSteps& steps, float* state) {
   const int row = cell.row;
-  float* sums = cell.work;
-  float* reset = sums;
-  float* update = reset + row;
-  float* candidate = update + row;
-  float* remembered = candidate + row;
   const float* remembered_bias = cell.recurrent_bias + 2 * row;
   for (int step = 0; step < steps.count; ++step) {
-    input.Sum(0, 3 * row, steps.in + step * steps.in_stride, cell.input_bias, sums);
+    float* sums = SumInput(cell, input, 3 * row, steps, step);
+    float* reset = sums;
+    float* update = reset + row;
+    float* candidate = update + row;
+    float* remembered = candidate + row;
     recurrent.Sum(0, 2 * row, state, sums, sums);
     gates.Sigmoid(sums, 2 * row);
     if (form.reset_first) {
@@ -146,14 +166,13 @@ ZEM_ALWAYS_INLINE void RunLstm(const RecurrentCell& cell, const Matrix& input,
                                const Matrix& recurrent, const Gates& gates,
                                const RecurrentSteps& steps, float* state) {
   const int row = cell.row;
-  float* sums = cell.work;
-  float* add = sums;
-  float* keep = add + row;
-  float* candidate = keep + row;
-  float* show = candidate + row;
   float* cells = state + row;
   for (int step = 0; step < steps.count; ++step) {
-    input.Sum(0, 4 * row, steps.in + step * steps.in_stride, cell.input_bias, sums);
+    float* sums = SumInput(cell, input, 4 * row, steps, step);
+    float* add = sums;
+    float* keep = add + row;
+    float* candidate = keep + row;
+    float* show = candidate + row;
     recurrent.Sum(0, 4 * row, state, sums, sums);
     for (int i = 0; i < 4 * row; ++i) sums[i] += cell.recurrent_bias[i];
     gates.Sigmoid(sums, 2 * row);

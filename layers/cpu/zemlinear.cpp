@@ -63,17 +63,21 @@ ZEMErrorCode_ ZEMLinear::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
                                  Tensors& inputs, Tensors& outputs) {
   const bool loaded = !weight_.empty() && (!bias_.empty() || !has_bias_);
   if (!shape_only && !loaded) {
-    ZEM_LOG(kLogError, kTag, "no weights, layer name:%s", name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "no weights, layer name:%s", name_.c_str());
     return ZEM_FAILED;
   }
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =
-      PrepareLinear(rt, shape_only, ZEM_FP32, inputs, outputs, in_buff, out_buff, kTag);
+      PrepareLinear(rt, shape_only, ZEM_FP32, inputs, outputs, in_buff, out_buff, log_place());
   if (code != ZEM_OK || shape_only) return code;
+  Compute(Fp32View(*in_buff), Fp32View(*out_buff));
+  return ZEM_OK;
+}
 
-  const ZEMBuffFp32Proxy in = Fp32View(*in_buff);
-  const ZEMBuffFp32Proxy out = Fp32View(*out_buff);
+LogPlace ZEMLinear::log_place() const { return kTag; }
+
+void ZEMLinear::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) {
   const int64_t rows = int64_t{out.n} * out.c * out.h;
   for (int64_t y = 0; y < rows; ++y) {
     float* row = out.data + y * out.row_stride;
@@ -93,7 +97,6 @@ ZEMErrorCode_ ZEMLinear::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
                                     .adds = true,
                                     .dst_plane = out.row_stride};
   SumProducts(window, grid, input_rows, weight_.data(), out.data);
-  return ZEM_OK;
 }
 
 }  // namespace zem

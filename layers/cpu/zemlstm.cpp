@@ -36,7 +36,7 @@ ZEMErrorCode_ ZEMLstm::LoadBin(std::istream& weights) {
 
 ZEMErrorCode_ ZEMLstm::CheckInputs(const Tensors& inputs) const {
   if (inputs[0]->n() == 1) return ZEMRecurrentLayer::CheckInputs(inputs);
-  ZEM_LOG(kLogError, kTag, "does not support, n:%d", inputs[0]->n());
+  ZEM_LOG_AT(kLogError, log_place(), "does not support, n:%d", inputs[0]->n());
   return ZEM_NOT_SUPPORTED;
 }
 

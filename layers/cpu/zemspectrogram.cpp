@@ -18,6 +18,12 @@ float Level(float re, float im) {
   return std::log((magnitude + 1) * (magnitude + 1));
 }
 
+void Levels(const float* spectrum, int count, float* levels) {
+  levels[0] = Level(spectrum[0], 0);
+  for (int k = 1; 2 * k < count; ++k) levels[k] = Level(spectrum[2 * k - 1], spectrum[2 * k]);
+  if (count % 2 == 0) levels[count / 2] = Level(spectrum[count - 1], 0);
+}
+
 }  // namespace
 
 ZEMErrorCode_ ZEMSpectrogram::ReadParams(ParamReader& reader) {
@@ -40,8 +46,8 @@ ZEMErrorCode_ ZEMSpectrogram::GetOutputblobDimension(int index, ZEMBlobDimension
   const ZEMBlobDimension_ input = inputs[0]->dim();
   const int frames = WindowCount(input.w, nperseg_, noverlap_);
   if (index != 0 || frames == 0) {
-    ZEM_LOG(kLogError, kTag, "no output %d for rows of %d samples, layer_name:%s", index, input.w,
-            name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "no output %d for rows of %d samples, layer_name:%s", index,
+               input.w, name_.c_str());
     return ZEM_FAILED;
   }
   dim = {input.n, frames, input.h, nperseg_ / 2 + 1};
@@ -50,23 +56,24 @@ ZEMErrorCode_ ZEMSpectrogram::GetOutputblobDimension(int index, ZEMBlobDimension
 
 ZEMErrorCode_ ZEMSpectrogram::CheckInputs(const Tensors&) const {
   if (plan_) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "there is no window, layer_name:%s", name_.c_str());
+  ZEM_LOG_AT(kLogError, log_place(), "there is no window, layer_name:%s", name_.c_str());
   return ZEM_FAILED;
 }
 
 void ZEMSpectrogram::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) {
+  ComputeFrames(in[0], out, Levels);
+}
+
+void ZEMSpectrogram::ComputeFrames(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                                   LevelsOf levels_of) {
   for (int b = 0; b < out.n; ++b) {
     for (int ch = 0; ch < out.c; ++ch) {
-      const float* samples = in[0].plane(b, 0) + int64_t{ch} * noverlap_;
+      const float* samples = in.plane(b, 0) + int64_t{ch} * noverlap_;
       const auto multiply = [](float x, float factor) { return x * factor; };
       MapRows(frame_.data(), nperseg_, multiply, samples, window_.data());
       RealFftForward(plan_.get(), frame_.data(), spectrum_.data());
 
-      float* levels = out.plane(b, ch);
-      const float* value = spectrum_.data();
-      levels[0] = Level(value[0], 0);
-      for (int k = 1; 2 * k < nperseg_; ++k) levels[k] = Level(value[2 * k - 1], value[2 * k]);
-      if (nperseg_ % 2 == 0) levels[out.w - 1] = Level(value[nperseg_ - 1], 0);
+      levels_of(spectrum_.data(), nperseg_, out.plane(b, ch));
       for (int y = 1; y < out.h; ++y) std::fill_n(out.row(b, ch, y), out.w, 0.0f);
     }
   }

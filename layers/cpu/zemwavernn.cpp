@@ -112,11 +112,12 @@ ZEMErrorCode_ ZEMWaveRnn::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResour
 
 ZEMErrorCode_ ZEMWaveRnn::CheckInputs(const Tensors& inputs) const {
   if (inputs[0]->n() != 1 || inputs[1]->n() != 1) {
-    ZEM_LOG(kLogError, kTag, "ZEMWaveRnn Do not support n axis != 1");
+    ZEM_LOG_AT(kLogError, log_place(), "ZEMWaveRnn Do not support n axis != 1");
     return ZEM_NOT_SUPPORTED;
   }
   if (inputs[0]->c() <= inputs[1]->c()) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "%d steps, but only %d conditions", inputs[0]->c(), inputs[1]->c());
+  ZEM_LOG_AT(kLogError, log_place(), "%d steps, but only %d conditions", inputs[0]->c(),
+             inputs[1]->c());
   return ZEM_FAILED;
 }
 
@@ -162,8 +163,6 @@ ZEMErrorCode_ ZEMWaveRnn::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
   return ZEM_OK;
 }
 
-// The first class that is likelier than the draw by itself: models are tuned to this, however odd
-// it is. The generator is the C library's, so that a host can repeat a run.
 float ZEMWaveRnn::Categorical_Sample(const float* logits, float* probabilities, int count) {
   if (count < 2) return 0;
   const float largest = *std::max_element(logits, logits + count);
@@ -172,6 +171,12 @@ float ZEMWaveRnn::Categorical_Sample(const float* logits, float* probabilities, 
     probabilities[i] = std::exp(logits[i] - largest);
     sum += probabilities[i];
   }
+  return Draw(probabilities, sum, count);
+}
+
+// The first class that is likelier than the draw by itself: models are tuned to this, however odd
+// it is. The generator is the C library's, so that a host can repeat a run.
+float ZEMWaveRnn::Draw(const float* probabilities, float sum, int count) {
   const float draw = static_cast<float>(std::rand() % 101) / 100;
   for (int i = 0; i < count; ++i) {
     if (probabilities[i] / sum > draw) {

@@ -67,4 +67,57 @@ class AvxForm<Own, Plain, Result (Base::*)(Arguments...)> : public WithResource<
   }
 };
 
+// Its siblings, for layers that compute in another function than Compute.
+
+template <class Plain>
+struct RunStepsOf : Plain {
+  using Plain::RunSteps;
+};
+
+// RunSteps of a recurrent layer goes to Own's RunStepsAvx.
+template <class Own, class Plain, class Signature = decltype(&RunStepsOf<Plain>::RunSteps)>
+class AvxStepsForm;
+
+template <class Own, class Plain, class Base, class... Arguments>
+class AvxStepsForm<Own, Plain, void (Base::*)(Arguments...)> : public Plain {
+ protected:
+  void RunSteps(Arguments... arguments) override {
+    if (!UseAvx2()) return Plain::RunSteps(arguments...);
+    static_cast<Own&>(*this).RunStepsAvx(arguments...);
+  }
+};
+
+struct Planes;
+
+// Move goes to Own's MoveAvx, which answers false to leave it to the plain one.
+template <class Own, class Plain>
+class AvxMoveForm : public WithResource<Plain> {
+ protected:
+  void Move(const Planes& in, const Planes& out) const override {
+    if (!UseAvx2() || !static_cast<const Own&>(*this).MoveAvx(in, out)) Plain::Move(in, out);
+  }
+};
+
+// WeightStatistics goes to Own's StatisticsAvx.
+template <class Own, class Plain>
+class AvxStatisticsForm : public Plain {
+ protected:
+  using View = const ZEMBuffFp32Proxy&;
+
+  void WeightStatistics(View values, View weights, View means, View deviations) const override {
+    if (!UseAvx2()) return Plain::WeightStatistics(values, weights, means, deviations);
+    static_cast<const Own&>(*this).StatisticsAvx(values, weights, means, deviations);
+  }
+};
+
+// Categorical_Sample goes to Own's SampleAvx.
+template <class Own, class Plain>
+class AvxSampleForm : public Plain {
+ protected:
+  float Categorical_Sample(const float* logits, float* probabilities, int count) override {
+    if (!UseAvx2()) return Plain::Categorical_Sample(logits, probabilities, count);
+    return static_cast<Own&>(*this).SampleAvx(logits, probabilities, count);
+  }
+};
+
 }  // namespace zem

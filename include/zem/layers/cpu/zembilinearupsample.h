@@ -19,7 +19,7 @@ class ZEM_API ZEMBilinearUpsample : public ZEMPlanarLayer {
     int second;
     float part;
   };
-  Place PlaceOf(int index, int in_size, int out_size) const;
+  virtual Place PlaceOf(int index, int in_size, int out_size) const;
 
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;

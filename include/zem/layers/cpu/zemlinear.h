@@ -2,13 +2,14 @@
 
 #include <vector>
 
+#include "zem/core/zembuff_proxy.h"
 #include "zem/net/zemlayer.h"
 
 namespace zem {
 
 // Fully connected: every row of num_input values becomes one of num_output values. The base of its
 // other forms: they share the parameters, the weights' order and PrepareLinear, and replace
-// Forward.
+// Compute or, with other weights, Forward.
 class ZEM_API ZEMLinear : public ZEMLayer {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
@@ -28,6 +29,8 @@ class ZEM_API ZEMLinear : public ZEMLayer {
 
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
+  virtual LogPlace log_place() const;
+  virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
   // All that a form does before it computes, in its own data type: checks the input, sizes the
   // output and, unless shape_only, gives the buffers.

@@ -21,6 +21,9 @@ class ZEM_API ZEMSpectrogram : public ZEMPlanarLayer {
   LogPlace log_place() const override;
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const override;
   void Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) override;
+  // Compute, with this way from a frame's spectrum of `count` floats to its padded row of levels.
+  using LevelsOf = void (*)(const float* spectrum, int count, float* levels);
+  void ComputeFrames(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, LevelsOf levels_of);
 
   int nperseg_ = 0;   // samples of a frame
   int noverlap_ = 0;  // from one frame's first sample to the next one's

@@ -42,6 +42,8 @@ class ZEM_API ZEMWaveRnn : public ZEMCompositeLayer {
   // Draws one of `count` classes and gives its place between -1 and 1. `probabilities` is room for
   // as many floats.
   virtual float Categorical_Sample(const float* logits, float* probabilities, int count);
+  // The draw itself, among classes whose probabilities are still to be divided by their sum.
+  static float Draw(const float* probabilities, float sum, int count);
 
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+#include "zem/layers/avx/avx_form.h"
+#include "zem/layers/cpu/zembilinearupsample.h"
+
+namespace zem {
+
+struct BilinearColumns;
+struct BilinearRow;
+
+class ZEM_API ZEMBilinearUpsampleAVX : public AvxForm<ZEMBilinearUpsampleAVX, ZEMBilinearUpsample> {
+ public:
+  ZEMBilinearUpsampleAVX();
+  ~ZEMBilinearUpsampleAVX() override;
+
+  void ComputeAvx(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out);
+
+ protected:
+  // Without align_corners, a single row or column samples the input's middle.
+  Place PlaceOf(int index, int in_size, int out_size) const override;
+  LogPlace log_place() const override;
+
+ private:
+  void MakeTables(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
+
+  std::vector<BilinearColumns> column_table_;
+  std::vector<BilinearRow> row_table_;
+};
+
+}  // namespace zem
