@@ -2,6 +2,8 @@
 
 #include "core/device_module.h"
 
+#include <json/value.h>
+
 #include "zem/core/zemglobal.h"
 #include "zem/core/zemlog.h"
 
@@ -9,6 +11,7 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMFunctionD3d";
+constexpr char kSoftwareDeviceKey[] = "enable_software_device";
 
 }  // namespace
 
@@ -17,6 +20,15 @@ bool LoadD3D11Module() {
   std::string value;
   return GetGlobalInstance()->core_config().GetKVConfig(kSoftwareDeviceKey, &value) == ZEM_OK &&
          value == "1";
+}
+
+void SendSoftwareDeviceKey(Json::Value& request) {
+  if (!platform::LoadDeviceModule() && LoadD3D11Module()) request[kSoftwareDeviceKey] = "1";
+}
+
+void ReceiveSoftwareDeviceKey(const Json::Value& request) {
+  if (request[kSoftwareDeviceKey] != "1") return;
+  GetGlobalInstance()->core_config().SetKVConfig(kSoftwareDeviceKey, "1");
 }
 
 // The software device stands in for Direct3D 11 alone.

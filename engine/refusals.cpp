@@ -1,6 +1,5 @@
 #include "engine/engine_factories.h"
 #include "zem/core/zemlog.h"
-#include "zem/core/zemrtresource.h"
 #include "zem/engine/zemcontext.h"
 
 // What this build leaves out. Each of these refuses, so that a host learns it at once.
@@ -13,8 +12,6 @@ ZEMErrorCode_ Refuse(const char* what) {
 }
 
 }  // namespace
-
-std::shared_ptr<ZEMRTResourceMgr> MakeD3DResourceMgr(ZEMContextInterface*) { return nullptr; }
 
 ZEMErrorCode_ MakeOpenVINOEngine(ZEMContextInterface*, ZEMModelEngineParam_*,
                                  std::unique_ptr<ZEMEngine>&) {
