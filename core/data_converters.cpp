@@ -61,7 +61,7 @@ ZEMErrorCode_ ConvertBuff(ZEMBuff& source, ZEMBuff& destination) {
 }
 
 void HalfToFloatArray(const uint16_t* source, float* destination, int count) {
-  WidenHalves(source, destination, count);
+  for (int i = 0; i < count; ++i) destination[i] = HalfToFloat(source[i]);
 }
 
 void FloatToHalfArray(const float* source, uint16_t* destination, int count) {

@@ -39,7 +39,8 @@ bool TryCreateD3D12Device() {
 
 bool CreateComputeShader(ID3D11Device* device, const void* bytecode, size_t size,
                          Ref<ID3D11ComputeShader>& shader) {
-  const HRESULT result = device ? device->CreateComputeShader(bytecode, size, shader) : E_INVALIDARG;
+  const HRESULT result =
+      device ? device->CreateComputeShader(bytecode, size, shader) : E_INVALIDARG;
   if (result != S_OK) ZEM_LOG(kLogError, kTag, "CreateComputeShader.failed.%08X", result);
   return result == S_OK;
 }

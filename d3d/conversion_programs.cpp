@@ -68,7 +68,8 @@ int64_t ChromaStart(const DeviceView& texture, int y) {
 }
 
 int BytesOfPixel(const DeviceView& buffer, const DeviceView& texture) {
-  return static_cast<int>(std::min<int64_t>(buffer.row_floats() / texture.width / texture.height, 3));
+  return static_cast<int>(
+      std::min<int64_t>(buffer.row_floats() / texture.width / texture.height, 3));
 }
 
 // fill(y, rows) gives the first slice's four rows of channels, which are all stored.
@@ -103,12 +104,14 @@ void UploadNv12(ProgramPass& pass) {
       u[x] = u[x + 1] = chroma[x] - 128;
       v[x] = v[x + 1] = chroma[x + 1] - 128;
     }
-    MapRows(rows, w, [=](float l, float v) { return level(l + 1.402f * v); }, lumas, v);
+    MapRows(
+        rows, w, [=](float l, float v) { return level(l + 1.402f * v); }, lumas, v);
     MapRows(
         rows + w, w,
         [=](float l, float u, float v) { return level(l - 0.34413f * u - 0.71414f * v); }, lumas, u,
         v);
-    MapRows(rows + 2 * w, w, [=](float l, float u) { return level(l + 1.772f * u); }, lumas, u);
+    MapRows(
+        rows + 2 * w, w, [=](float l, float u) { return level(l + 1.772f * u); }, lumas, u);
     std::fill_n(rows + 3 * w, w, 1.0f);
     return 4;
   });
@@ -120,7 +123,8 @@ void UploadRgb(ProgramPass& pass) {
   const int w = pass.x.size();
   float* spare = pass.Scratch(3 * w);
   UploadImage(pass, [&](int y, float* rows) {
-    const float* pixels = pass.bound.t[0].Read(0, 0, bytes * w, spare, int64_t{y} * out.width * bytes);
+    const float* pixels =
+        pass.bound.t[0].Read(0, 0, bytes * w, spare, int64_t{y} * out.width * bytes);
     for (int k = 0; k < bytes; ++k) {
       for (int x = 0; x < w; ++x) rows[k * w + x] = pixels[bytes * x + k];
     }

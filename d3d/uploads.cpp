@@ -16,8 +16,9 @@ Upload UploadPlanes(ZEMRTResourceD3D& rt, std::span<const float> values,
   if (!CreateRGBATexture(rt.device(), dim.w, dim.h, (std::max(dim.c, 0) + 3u) / 4, type, texture)) {
     return Upload::kNoTexture;
   }
-  if (!UpdateD3dRGBATexture(rt.device(), rt.immediate_context(), rt.GetUpdateRGBATextureShader(type),
-                            texture, values.data(), type, dim.c)) {
+  if (!UpdateD3dRGBATexture(rt.device(), rt.immediate_context(),
+                            rt.GetUpdateRGBATextureShader(type), texture, values.data(), type,
+                            dim.c)) {
     return Upload::kNotFilled;
   }
   return CreateSRV(rt.device(), texture, view) ? Upload::kDone : Upload::kNoView;
@@ -39,10 +40,10 @@ Upload UploadFloats(ZEMRTResourceD3D& rt, std::span<const float> values,
                     Ref<ID3D11ShaderResourceView>& view) {
   view = nullptr;
   Ref<ID3D11Buffer> buffer;
-  const bool made = values.size_bytes() <= std::numeric_limits<uint32_t>::max() &&
-                    CreateBufferSRV(rt.device(), values.data(),
-                                    static_cast<uint32_t>(values.size_bytes()), ZEM_D3D_FP32, buffer,
-                                    view);
+  const bool made =
+      values.size_bytes() <= std::numeric_limits<uint32_t>::max() &&
+      CreateBufferSRV(rt.device(), values.data(), static_cast<uint32_t>(values.size_bytes()),
+                      ZEM_D3D_FP32, buffer, view);
   return made ? Upload::kDone : Upload::kNoView;
 }
 

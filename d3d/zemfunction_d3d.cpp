@@ -5,11 +5,11 @@
 #include "zem/core/zemlog.h"
 
 // Whether a call went well; if not, its result is logged.
-#define ZEM_SUCCEEDED(call, format)                              \
-  [&] {                                                          \
-    const HRESULT result = (call);                               \
+#define ZEM_SUCCEEDED(call, format)                               \
+  [&] {                                                           \
+    const HRESULT result = (call);                                \
     if (result != S_OK) ZEM_LOG(kLogError, kTag, format, result); \
-    return result == S_OK;                                       \
+    return result == S_OK;                                        \
   }()
 
 namespace zem {
@@ -70,7 +70,7 @@ bool CreateTypedBuffer(ID3D11Device* device, const void* data, uint32_t byte_wid
 
 bool CreateTexture(ID3D11Device* device, Extent3 sides, DXGI_FORMAT format,
                    Ref<ID3D11Texture3D>& texture) {
-  const D3D11_TEXTURE3D_DESC desc = {sides.x, sides.y, sides.z, format, D3D11_USAGE_DEFAULT,
+  const D3D11_TEXTURE3D_DESC desc = {sides.x,       sides.y, sides.z, format, D3D11_USAGE_DEFAULT,
                                      kBindBothViews};
   return ZEM_SUCCEEDED(device->CreateTexture3D(desc, nullptr, texture),
                        "CreateTexture3D.failed:%08X");

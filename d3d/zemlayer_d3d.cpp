@@ -31,7 +31,8 @@ ZEMBuffD3d* TextureToWrite(ZEMTensor& tensor, ZEMDataType_ type) {
 }
 
 ID3D11ShaderResourceView* LayerPass::InputSRV(size_t index) const {
-  ZEMBuffD3d* buff = index < inputs.size() ? TextureToRead(*inputs[index], in.data_type()) : nullptr;
+  ZEMBuffD3d* buff =
+      index < inputs.size() ? TextureToRead(*inputs[index], in.data_type()) : nullptr;
   return buff ? buff->GetSRV() : nullptr;
 }
 
@@ -81,7 +82,8 @@ ZEMErrorCode_ DeviceLayer::RunOnDevice(const std::shared_ptr<ZEMRTResource>& res
   Ref<ID3D11ComputeShader>& shader = inplace ? state->shader_inplace : state->shader;
   if (!shader) shader = LoadShader(inplace ? "forword_inplace" : "forword", *rt);
   if (!shader) {
-    ZEM_LOG_AT(kLogError, place_, "load _compute_shader%s shader failed", inplace ? "_Inplace" : "");
+    ZEM_LOG_AT(kLogError, place_, "load _compute_shader%s shader failed",
+               inplace ? "_Inplace" : "");
     return ZEM_FAILED;
   }
   ZEMBuffD3d* in = TextureToRead(*inputs[0], type);

@@ -27,7 +27,9 @@ class ZEMRTResourceD3D : public ZEMRTResource, private DeviceWorkers {
   ZEMErrorCode_ GetThreadGroupSize(uint32_t& x, uint32_t& y, uint32_t& z) const;
 
   // The conversions, made when first asked for. Null on failure.
-  ID3D11ComputeShader* GetDownloadRGBATextureShader(ZEMDataType_ type) { return Conversion(0, type); }
+  ID3D11ComputeShader* GetDownloadRGBATextureShader(ZEMDataType_ type) {
+    return Conversion(0, type);
+  }
   ID3D11ComputeShader* GetDownloadNV12Shader(ZEMDataType_ type) { return Conversion(1, type); }
   ID3D11ComputeShader* GetDownloadRGBShader(ZEMDataType_ type) { return Conversion(2, type); }
   ID3D11ComputeShader* GetUpdateRGBATextureShader(ZEMDataType_ type) { return Conversion(3, type); }

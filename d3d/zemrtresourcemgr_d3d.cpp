@@ -34,7 +34,8 @@ Ref<IDXGIAdapter1> Choose(const IDXGIFactory1& factory, int wanted) {
       continue;
     }
     // That asks the host's block list too.
-    const bool usable = ZEMDevInfo::IsDeviceSupportComputeShaders(i, true, &adapter->facts, nullptr);
+    const bool usable =
+        ZEMDevInfo::IsDeviceSupportComputeShaders(i, true, &adapter->facts, nullptr);
     if (wanted == kAnyAdapter) {
       if (usable) return adapter;
       ZEM_LOG(kLogError, kTag, "the adapter idx:%d does not support shader", i);

@@ -13,8 +13,8 @@ struct Adapter {
   std::string description;      // UTF-8
   uint64_t driver_version = 0;  // four 16-bit parts, highest first
   uint32_t device_id = 0;
-  uint64_t video_memory = 0;  // bytes
-  uint64_t luid = 1;          // tells the adapters of one machine apart
+  uint64_t video_memory = 0;        // bytes
+  uint64_t luid = 1;                // tells the adapters of one machine apart
   uint32_t feature_level = 0xB000;  // the highest that its devices have; 0: none can be made
   bool compute_shaders = true;
   uint64_t timestamp_frequency = 1'000'000'000;

@@ -37,7 +37,7 @@ class DeviceMemory {
   void GiveBack(DeviceBlock block) noexcept;
 
  private:
-  std::mutex mutex_;  // the last holder of an object may be any thread
+  std::mutex mutex_;               // the last holder of an object may be any thread
   std::vector<DeviceBlock> idle_;  // the oldest first
   size_t idle_bytes_ = 0;
 };

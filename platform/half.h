@@ -14,7 +14,8 @@ uint16_t FloatToHalf(float value);
 
 float HalfToFloat(uint16_t half);
 
-// The same for rows, with the processor's own conversion where it has one.
+// The same for rows, with the processor's own conversion where it has one, which makes
+// every NaN a quiet one.
 void RoundToHalves(const float* values, uint16_t* halves, int64_t count);
 void WidenHalves(const uint16_t* halves, float* values, int64_t count);
 

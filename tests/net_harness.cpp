@@ -13,6 +13,7 @@
 
 #include "d3d/zemlayer_d3d.h"
 #include "net/layer_table.h"
+#include "platform/half.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/layers/cpu/zempointwise.h"
@@ -204,9 +205,14 @@ Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool js
   return net;
 }
 
-std::vector<Blob> Larger(const std::vector<Blob>& blobs) {
+// With `halves` their values lose nothing on the way to a texture of halves: near a pole that loss
+// would be all that is compared.
+std::vector<Blob> Larger(const std::vector<Blob>& blobs, bool halves) {
   std::vector<Blob> larger;
   for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 29));
+  for (Blob& blob : larger) {
+    if (halves) CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
+  }
   return larger;
 }
 
@@ -230,8 +236,8 @@ void ExpectOutputs(Engine& engine, const std::vector<Blob>& inputs, ZEMErrorCode
 // What mode 0 makes of a row at another size. That may well be a failure: a layer can be tied to
 // one size.
 struct SecondSize {
-  SecondSize(const LayerCase& row, bool json)
-      : inputs(Larger(row.inputs)),
+  SecondSize(const LayerCase& row, bool json, bool halves = false)
+      : inputs(Larger(row.inputs, halves)),
         code(RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, outputs)) {}
 
   std::vector<Blob> inputs;
@@ -298,6 +304,13 @@ bool FitsTextures(const std::vector<Blob>& blobs) {
   });
 }
 
+void CheckDeviceForm(const LayerCase& row, const TestedMode& tested, bool json, double tolerance) {
+  const SecondSize second(row, json, DeviceDataType(tested.mode) == ZEM_D3D_FP16);
+  for (const bool inplace : {false, true}) {
+    CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, tolerance);
+  }
+}
+
 // Inputs that no texture holds answer 3. Their first images alone then give what mode 0 gives.
 void CheckBeyondTextures(const LayerCase& row, const TestedMode& tested, bool json,
                          double tolerance) {
@@ -323,14 +336,10 @@ void CheckBeyondTextures(const LayerCase& row, const TestedMode& tested, bool js
       !FitsTextures(first.outputs)) {
     return;
   }
-  const SecondSize second(first, json);
-  for (const bool inplace : {false, true}) {
-    CheckLayer(first, second, tested.context(1), tested.mode, inplace, json, tolerance);
-  }
+  CheckDeviceForm(first, tested, json, tolerance);
 }
 
-void CheckOnDevice(const LayerCase& row, const SecondSize& second, const TestedMode& tested,
-                   bool json, double tolerance) {
+void CheckOnDevice(const LayerCase& row, const TestedMode& tested, bool json, double tolerance) {
   // The four modes have the same loaders.
   if (json != IsJsonOnly(row) && tested.mode != ZEMRUNNINGMODE_D3D_FP32) return;
   if (!HasDeviceForm(row.type, tested.mode)) {
@@ -345,9 +354,7 @@ void CheckOnDevice(const LayerCase& row, const SecondSize& second, const TestedM
   } else if (!FitsTextures(row.inputs)) {
     CheckBeyondTextures(row, tested, json, tolerance);
   } else {
-    for (const bool inplace : {false, true}) {
-      CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, tolerance);
-    }
+    CheckDeviceForm(row, tested, json, tolerance);
   }
 }
 
@@ -357,7 +364,7 @@ void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
     if (!tested.IsSupported()) continue;
     const double allowed = std::max(tolerance, tested.tolerance);
     if (IsD3DRunningMode(tested.mode)) {
-      CheckOnDevice(row, second, tested, json, allowed);
+      CheckOnDevice(row, tested, json, allowed);
       continue;
     }
     for (const bool inplace : {false, true}) {

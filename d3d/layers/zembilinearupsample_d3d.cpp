@@ -35,7 +35,8 @@ void Resize(ProgramPass& pass) {
       return rows[y % 2];
     };
     for (int y = pass.y.first; y < pass.y.end; ++y) {
-      const Place place = ZEMBilinearUpsample::PlaceBetween(y, from.height, to.height, align_corners);
+      const Place place =
+          ZEMBilinearUpsample::PlaceBetween(y, from.height, to.height, align_corners);
       const float* upper = widened(place.first);
       const float* lower = widened(place.second);
       float* row = out.Place(y, z, 4 * width, spare_out);

@@ -7,7 +7,9 @@ namespace zem {
 namespace {
 
 void Run(ProgramPass& pass) {
-  MapTexels(pass, pass.bound.u[1], [](float x) { return HardSigmoid(x); }, TexelsOf(pass, pass.bound.u[0]));
+  MapTexels(
+      pass, pass.bound.u[1], [](float x) { return HardSigmoid(x); },
+      TexelsOf(pass, pass.bound.u[0]));
 }
 
 constexpr Program kProgram = {.run = Twice<Run>, .frame = {'u', 1}};

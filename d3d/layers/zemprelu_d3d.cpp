@@ -20,8 +20,8 @@ constexpr Program kProgram = {.run = Twice<Rectify<kInplace>>, .frame = {'u', 0}
 
 }  // namespace
 
-constinit const ShaderTable kPReLUShaderMap = {{{"forword", kProgram<false>},
-                                               {"forword_inplace", kProgram<true>}}};
+constinit const ShaderTable kPReLUShaderMap = {
+    {{"forword", kProgram<false>}, {"forword_inplace", kProgram<true>}}};
 
 ZEMErrorCode_ DeviceParamPReLU::UploadSlopes(ZEMRTResourceD3D& rt, std::span<const float> slopes,
                                              ZEMDataType_ type) {

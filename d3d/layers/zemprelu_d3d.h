@@ -9,7 +9,8 @@ namespace zem {
 extern const ShaderTable kPReLUShaderMap;
 
 struct DeviceParamPReLU : DeviceParam {
-  ZEMErrorCode_ UploadSlopes(ZEMRTResourceD3D& rt, std::span<const float> slopes, ZEMDataType_ type);
+  ZEMErrorCode_ UploadSlopes(ZEMRTResourceD3D& rt, std::span<const float> slopes,
+                             ZEMDataType_ type);
   ZEMErrorCode_ Run(const LayerPass& pass, bool inplace) const;
 
   Ref<ID3D11ShaderResourceView> slope_srv;

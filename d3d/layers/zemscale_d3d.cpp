@@ -24,8 +24,8 @@ constexpr Program kProgram = {.run = Twice<Scale<kInplace>>, .frame = {'u', !kIn
 
 }  // namespace
 
-constinit const ShaderTable scale_rgba_shader_info = {{{"forword", kProgram<false>},
-                                                      {"forword_inplace", kProgram<true>}}};
+constinit const ShaderTable scale_rgba_shader_info = {
+    {{"forword", kProgram<false>}, {"forword_inplace", kProgram<true>}}};
 
 ZEMErrorCode_ DeviceParamScale::UploadNumbers(ZEMRTResourceD3D& rt, const ZEMScale& layer,
                                               ZEMDataType_ type) {

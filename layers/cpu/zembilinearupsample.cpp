@@ -78,7 +78,8 @@ ZEMBilinearUpsample::Place ZEMBilinearUpsample::PlaceOf(int index, int in_size,
   return PlaceBetween(index, in_size, out_size, align_corners_);
 }
 
-ZEMBilinearUpsample::Place ZEMBilinearUpsample::PlaceBetween(int index, int in_size, int out_size, bool align_corners) {
+ZEMBilinearUpsample::Place ZEMBilinearUpsample::PlaceBetween(int index, int in_size, int out_size,
+                                                             bool align_corners) {
   const int last = in_size - 1;
   float at = 0;
   if (out_size > 1 && align_corners) {
