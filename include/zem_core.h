@@ -137,6 +137,9 @@ typedef enum ZEMDataType_ ZEM_ENUM_BASE {
   ZEM_D3D_FP32 = 14,
   ZEM_D3D_FP16 = 15,
   ZEM_UINT8_IMAGE = 16, /* 8-bit pixels with interleaved channels, host data only */
+  /* Host data of the Direct3D modes only: w x h bytes of luma, then a pair U, V for every 2 x 2
+   * pixels. Both sides are even. The network sees red, green and blue from 0 to 1. */
+  ZEM_UINT8_NV12 = 20,
   ZEM_D3D_UINT8 = 29,
   ZEM_UINT8_RAW = 32,
   ZEM_FP32_X16 = 33,

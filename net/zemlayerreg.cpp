@@ -84,6 +84,7 @@ ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
   RegisterQuantLayers();
   RegisterAvxLayers();
+  RegisterD3dLayers();
   return ZEM_OK;
 }
 

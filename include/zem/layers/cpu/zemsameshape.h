@@ -26,7 +26,6 @@ class ZEM_API ZEMSameShapeLayer : public ZEMLayer {
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) = 0;
   virtual LayerStats WorkPerElement() const;
 
- private:
   ZEMErrorCode_ CheckAndLog(const ZEMTensor& input) const;
 };
 
