@@ -150,12 +150,12 @@ ZEMErrorCode_ ZEMRTResource::RemoveTensorMap4Net(ZEMNet* net) {
 }
 
 void* ZEMRTResource::GetSharedWorkSpace(size_t size) {
-  if (size == 0 && shared_work_space_.empty()) return nullptr;
+  if (size == 0 && !shared_work_space_.data()) return nullptr;
   if (size > kMostScratch) throw std::bad_alloc();
   if (shared_work_space_.size() < size + kCacheLine) {
     shared_work_space_ = {};  // first, so that both never take memory at once
-    shared_work_space_.shrink_to_fit();
-    shared_work_space_.resize(size + kCacheLine);
+    shared_work_space_ = ZeroedBlock(size + kCacheLine);
+    if (!shared_work_space_.data()) throw std::bad_alloc();
   }
   const auto start = reinterpret_cast<uintptr_t>(shared_work_space_.data());
   return reinterpret_cast<void*>((start + kCacheLine - 1) / kCacheLine * kCacheLine);

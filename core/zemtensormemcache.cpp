@@ -36,7 +36,7 @@ void* ZEMTensorMemCache::Alloc(uint64_t size) {
     if (request_) request_->stale = true;
     return nullptr;
   }
-  uint8_t* piece = block_.get() + used_;
+  uint8_t* piece = block_.data() + used_;
   if (size > 0) std::memset(piece, 0, size);
   used_ += size;
   return piece;
@@ -57,9 +57,8 @@ ZEMErrorCode_ ZEMTensorMemCache::GetCacheSize(uint64_t& size) {
 ZEMErrorCode_ ZEMTensorMemCache::Resize(uint64_t new_capacity) {
   if (new_capacity == capacity_) return ZEM_OK;
   ZEM_LOG(kLogInfo, kTag, "try to resize to %llu", static_cast<unsigned long long>(new_capacity));
-  std::unique_ptr<uint8_t, Free> block(
-      static_cast<uint8_t*>(std::calloc(std::max<uint64_t>(new_capacity, 1), 1)));
-  if (!block) {
+  ZeroedBlock block(new_capacity);
+  if (!block.data()) {
     ZEM_LOG(kLogError, kTag, "try to resize to %llu bytes failed",
             static_cast<unsigned long long>(new_capacity));
     return ZEM_RESIZE_CACHE_FAILED;
@@ -100,7 +99,7 @@ void ZEMTensorMemCache::BeginAnew(const ZEMNet* net) {
 void* ZEMTensorMemCache::Planned(uint64_t offset, uint64_t size) const {
   const uint64_t room = request_ ? request_->planned : capacity_;
   if (size > room || offset > room - size) return nullptr;
-  return block_.get() + offset;
+  return block_.data() + offset;
 }
 
 void ZEMTensorMemCache::DropUsers() {

@@ -68,6 +68,7 @@ ZEMErrorCode_ ZEMNet::Initialize(const std::string& param_file, const std::strin
   if (code != ZEM_OK) return code;
   code = IndexBlobs(output_names);
   if (code != ZEM_OK) return code;
+  FindMergeableLayers();
   tracer_ = std::make_shared<ZEMNetCalcTrace>(this);
   code = tracer_->Initialize(input_names, output_names);
   if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "trace calc graph failed, ret:%d", code);

@@ -175,10 +175,11 @@ ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResour
   return ZEM_OK;
 }
 
-std::vector<int> ZEMNet::NeededUntil(const std::vector<CalcGraph*>& graphs) const {
+std::vector<int> ZEMNet::NeededUntil(const std::vector<CalcGraph*>& graphs) {
   std::vector<int> needed_until(blobs_.size(), -1);
   int now = 0;
   for (const CalcGraph* graph : graphs) {
+    const int start = now;
     ForEachLayer(*graph, [&](ZEMLayer& layer) {
       for (const int index : layer.input_blob_idx()) needed_until[index] = now;
       // Also when nobody reads it: the layer writes it beside its other outputs.
@@ -186,6 +187,7 @@ std::vector<int> ZEMNet::NeededUntil(const std::vector<CalcGraph*>& graphs) cons
       ++now;
       return ZEM_OK;
     });
+    KeepInputsOfWaitingLayers(*graph, start, needed_until);
   }
   for (size_t i = 0; i < blobs_.size(); ++i) {
     if (blobs_[i].requested) needed_until[i] = kForever;

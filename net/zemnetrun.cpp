@@ -6,6 +6,7 @@
 #include "net/net_walk.h"
 #include "zem/core/zemperfcounter.h"
 #include "zem/core/zemutils.h"
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 namespace {
@@ -31,12 +32,26 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
   if (code == ZEM_OK) code = AdjustTensorMemory(rt, *graph, tensors);
   if (code != ZEM_OK) return code;
 
+  MakeOffers(*graph);
+  size_t next = 0;
+  Merging merging;
+  const auto forward = [&](ZEMLayer& layer, bool inplace, Tensors& inputs, Tensors& outputs) {
+    const Offer& offer = offers_[next++];
+    if (merging.taken > 0) {
+      --merging.taken;
+      return ZEM_OK;
+    }
+    if (inplace) return layer.ForwardInplace(rt, shape_only, outputs);
+    if (shape_only || !offer.layer) return layer.Forward(rt, shape_only, inputs, outputs);
+    merging = {std::span(order_).subspan(next, offer.behind), offer.may_wait, merging.waiting};
+    return offer.layer->ForwardMerged(rt, inputs, outputs, merging);
+  };
+
   const int run = perf->current_run();
   return Walk(*graph, true, tensors,
               [&](ZEMLayer& layer, bool inplace, Tensors& inputs, Tensors& outputs) {
                 if (!shape_only) perf->RecordLayerStart(layer.name(), run);
-                const ZEMErrorCode_ code = inplace ? layer.ForwardInplace(rt, shape_only, outputs)
-                                                   : layer.Forward(rt, shape_only, inputs, outputs);
+                const ZEMErrorCode_ code = forward(layer, inplace, inputs, outputs);
                 if (code != ZEM_OK) {
                   ZEM_LOG(kLogError, kTag, "layer:%s %s failed, rets %d", layer.name().c_str(),
                           inplace ? "ForwardInplace" : "Forward", code);

@@ -11,7 +11,9 @@
 
 #include "layers/avx/conv_matrix.h"
 #include "layers/avx/conv_rules.h"
+#include "layers/avx/kernels/kernel_sets.h"
 #include "tests/net_harness.h"
+#include "tests/resource_support.h"
 #include "tests/test_support.h"
 
 namespace zem::test {
@@ -94,6 +96,158 @@ TEST(AvxConvolution, AnyShapeGivesThePlainLayersResult) {
     ExpectBlob(plain[0], fast[0], 1e-4);
     ASSERT_FALSE(HasFailure()) << row.json << " on " << shape.height << "x" << shape.width;
   }
+}
+
+// Any shape that the rule fits, unless one before it does.
+Shape ShapeFor(const ConvRule& rule, int columns, Random& random) {
+  Shape s = AnyShape(random);
+  const auto take = [&](int wanted, int& value) {
+    if (wanted != ConvRule::kAny) value = wanted == ConvRule::kUpTo4 ? random.Rare(4) : wanted;
+  };
+  take(rule.kernel_w, s.kernel_w);
+  if (random.Pick(0, 1)) s.kernel_h = s.kernel_w;
+  take(rule.kernel_h, s.kernel_h);
+  take(rule.stride_h, s.stride_h);
+  take(rule.stride_w, s.stride_w);
+  if (*rule.stem) s.dilate_x = rule.dilated ? random.Pick(2, 3) : 1;
+  if (*rule.stem && !rule.dilated) s.dilate_y = 1;
+  if (rule.groups == ConvRule::kOne) s.group = 1;
+  if (rule.groups == ConvRule::kDepthwise) s.inputs = s.outputs = s.group = random.Pick(2, 9);
+  if (random.Pick(0, 2)) {
+    s.pad_y = s.kernel_h / 2;
+    s.pad_x = s.kernel_w / 2;
+  }
+  if (rule.width != ConvRule::kAny) s.pad_x = 0;
+  s.inputs = std::min(s.inputs, 12 / s.group * s.group);
+  s.height = random.Pick(0, 12) + (s.kernel_h - 1) * s.dilate_y + 1;
+  s.width = (columns - 1) * s.stride_w + (s.kernel_w - 1) * s.dilate_x + 1 - 2 * s.pad_x;
+  take(rule.width, s.width);
+  return s;
+}
+
+// Planes between margins. Those and the rows' padding hold NaN.
+struct Picture {
+  static constexpr int kMargin = 16;
+
+  Picture(int n, int c, int h, int w) : floats(2 * kMargin + n * c * h * RoundUp(w, 8), NAN) {
+    const int64_t row = RoundUp(w, 8);
+    view = {{n, c, h, w}, 8, c * h * row, h * row, row, floats.data() + kMargin};
+  }
+  bool MarginsAreKept() const {
+    for (int i = 0; i < kMargin; ++i) {
+      for (const float value : {floats[i], floats.rbegin()[i]}) {
+        if (value != kMark) return false;
+      }
+    }
+    return true;
+  }
+
+  static constexpr float kMark = 12345;
+  std::vector<float> floats;
+  ZEMBuffFp32Proxy view;
+};
+
+double SumAt(const Shape& s, const ZEMBuffFp32Proxy& in, const float* weights, int picture,
+             int channel, int y, int x) {
+  const int inputs = s.inputs / s.group, first = channel / (s.outputs / s.group) * inputs;
+  const int kernel = s.kernel_h * s.kernel_w;
+  double sum = 0;
+  for (int i = 0; i < kernel; ++i) {
+    const int row = y * s.stride_h + i / s.kernel_w * s.dilate_y - s.pad_y;
+    const int column = x * s.stride_w + i % s.kernel_w * s.dilate_x - s.pad_x;
+    if (row < 0 || row >= in.h || column < 0 || column >= in.w) continue;
+    for (int c = 0; c < inputs; ++c) {
+      sum += double{weights[(channel * inputs + c) * kernel + i]} *
+             in.row(picture, first + c, row)[column];
+    }
+  }
+  return sum;
+}
+
+// Answers the rule that was taken.
+const ConvRule& CheckAgainstDoubles(const Shape& s, ZEMRTResource& rt) {
+  const ConvGeometry g = {s.kernel_h, s.kernel_w, s.stride_h, s.stride_w, s.pad_y,
+                          s.pad_x,    s.dilate_y, s.dilate_x, s.group};
+  Picture in(s.pictures, s.inputs, s.height, s.width);
+  Picture out(s.pictures, s.outputs,
+              (s.height + 2 * s.pad_y - (s.kernel_h - 1) * s.dilate_y - 1) / s.stride_h + 1,
+              (s.width + 2 * s.pad_x - (s.kernel_w - 1) * s.dilate_x - 1) / s.stride_w + 1);
+  std::ranges::fill(out.floats, Picture::kMark);
+  const Blob input = Noise(s.pictures, s.inputs, s.height, s.width);
+  for (int r = 0; r < s.pictures * s.inputs * s.height; ++r)
+    std::copy_n(&input.values[r * s.width], s.width, in.view.row(0, 0, r));
+  Blob weights = Noise(s.outputs, s.inputs / s.group, s.kernel_h, s.kernel_w, 2);
+  for (float& weight : weights.values) weight /= s.kernel_h;
+  Blob bias = Noise(1, 1, 1, s.outputs, 3);
+
+  const auto lent = [](Blob& blob) {
+    return std::shared_ptr<float>(blob.values.data(), [](float*) {});
+  };
+  ConvForms forms;
+  forms.MakeFrom({lent(weights), lent(bias), s.inputs, s.outputs, g, &GetKernels<ConvKernels>()});
+  const ConvRule& rule = SelectConvAVXKernel(g, s.inputs, s.outputs, s.width);
+  rule.routine(in.view, out.view, {g, &forms, &rt, 1});
+
+  int wrong = 0;
+  for (int r = 0; r < s.pictures * s.outputs * out.view.h; ++r) {
+    const int plane = r / out.view.h, channel = plane % s.outputs;
+    for (int x = 0; x < out.view.w; ++x) {
+      const double sum =
+          bias.values[channel] +
+          SumAt(s, in.view, weights.values.data(), plane / s.outputs, channel, r % out.view.h, x);
+      wrong += !(std::abs(sum - out.view.row(0, 0, r)[x]) < 1e-4);
+    }
+  }
+  EXPECT_EQ(0, wrong) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
+  EXPECT_TRUE(out.MarginsAreKept()) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
+  return rule;
+}
+
+TEST(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
+  if (!UseAvx2()) GTEST_SKIP() << "the processor lacks AVX2";
+  const Resource resource;
+  Random random;
+  WithEachVectorType([&](const char* lanes) {
+    SCOPED_TRACE(lanes);
+    std::set<const ConvRule*> reached;
+    for (const ConvRule& rule : ConvRules()) {
+      for (const int columns : {1, 2, 3, 7, 8, 9, 17, 57}) {
+        const Shape s = ShapeFor(rule, columns, random);
+        if (s.width > 0) reached.insert(&CheckAgainstDoubles(s, *resource.rt()));
+      }
+    }
+    EXPECT_EQ(ConvRules().size(), reached.size());
+    // Tiles of 6 and of 8, with blocks of outputs that are full and that aren't.
+    for (const int kernel : {3, 5}) {
+      for (const auto& [size, outputs] : {std::pair{8, 4}, {12, 13}, {16, 9}, {23, 18}}) {
+        CheckAgainstDoubles({11, outputs, 1, kernel, kernel, 1, 1, 1, 2, 1, 1, size, size + 3, 2},
+                            *resource.rt());
+      }
+    }
+  });
+}
+
+TEST(AvxConvolution, APooledNetServesAnyWidthAsANewOneDoes) {
+  const Context context;
+  for (const int kernel_w : {1, 3}) {
+    for (const int width : {1, 300, 5, 1, 40}) {
+      const LayerCase row =
+          CaseOf({8, 8, 1, 3, kernel_w, 1, 1, 1, kernel_w / 2, 1, 1, 12, width, 1}, 1);
+      const Net net = NetOf(row, ZEMRUNNINGMODE_AVX);
+      std::vector<Blob> fresh, pooled;
+      ASSERT_EQ(ZEM_OK, RunNet(net, row.inputs, fresh));
+      ASSERT_EQ(ZEM_OK, Engine(context, net, row.inputs).Run(row.inputs, pooled));
+      EXPECT_EQ(fresh[0].values, pooled[0].values) << width;
+    }
+  }
+}
+
+TEST(AvxConvolution, ASingleColumnGetsItsSidePadding) {
+  CheckLayers({{"ConvolutionIrregularKernel",
+                "1 3 1 1 0 1 1 1 1 3",
+                {{1, 1, 3, 1, {1, 2, 3}}},
+                {{1, 1, 1, 3, {0.5, 321.5, 0.5}}},
+                Floats({1, 10, 100, 0.5})}});
 }
 
 TEST(AvxConvolution, EveryRuleIsReachedUnderItsName) {
@@ -217,6 +371,17 @@ Blob OutputOf(const Net& net, int threads, const Blob& input) {
 bool SameBits(const Blob& a, const Blob& b) {
   return a.values.size() == b.values.size() &&
          std::memcmp(a.values.data(), b.values.data(), a.values.size() * sizeof(float)) == 0;
+}
+
+TEST(AvxConvolution, ADeconvolutionHasTheSameBitsWithAnyNumberOfThreads) {
+  const LayerCase row = {"Deconvolution",
+                         "12 4 2 1 1 1 3072",
+                         {Noise(2, 16, 37, 41)},
+                         {},
+                         Floats(Noise(1, 1, 1, 3085).values)};
+  const Blob one = OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 1, row.inputs[0]);
+  ExpectBlob(OutputOf(NetOf(row), 1, row.inputs[0]), one, 1e-4);
+  EXPECT_TRUE(SameBits(one, OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 3, row.inputs[0])));
 }
 
 TEST(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {

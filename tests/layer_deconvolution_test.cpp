@@ -8,6 +8,7 @@
 
 #include "tests/blob_tensor.h"
 #include "tests/test_support.h"
+#include "zem/layers/avx/zemdeconvolution_avx.h"
 #include "zem/layers/cpu/zemdeconvolution.h"
 
 namespace zem::test {
@@ -69,9 +70,10 @@ Blob Scatter(const Shape& s, const Blob& input, const std::vector<float>& weight
 // A layer with noise for weights.
 class Layer {
  public:
-  explicit Layer(const Shape& s, const char* stream = nullptr)
+  explicit Layer(const Shape& s, const char* stream = nullptr, bool avx = false)
       : weights_(Noise(1, 1, 1, s.weights(), 5).values),
-        bias_(Noise(1, 1, 1, s.outputs, 6).values) {
+        bias_(Noise(1, 1, 1, s.outputs, 6).values),
+        layer_(avx ? avx_ : plain_) {
     Json::Value description;
     Json::Value& param = description["layer_param"];
     param["output_channel"] = s.outputs;
@@ -106,7 +108,9 @@ class Layer {
   Resource resource_;
   std::vector<float> weights_;
   std::vector<float> bias_;
-  ZEMDeconvolution layer_;
+  ZEMDeconvolution plain_;
+  ZEMDeconvolutionAVX avx_;
+  ZEMDeconvolution& layer_;
 };
 
 TEST(Deconvolution, GivesTheBitsOfItsDefinition) {
@@ -135,6 +139,40 @@ TEST(Deconvolution, GivesTheBitsOfItsDefinition) {
     ExpectBlob(Scatter(s, input, layer.weights(), layer.bias()), layer.Run(input), 0);
     if (HasFailure()) return;
   }
+}
+
+TEST(Deconvolution, AvxFormGivesThePlainResultsOfFramesAndStreams) {
+  WithEachVectorType([](const char* lanes) {
+    std::mt19937 random(3);
+    const auto pick = [&](int least, int most) {
+      return least + int(random() % (most - least + 1));
+    };
+    for (int i = 0; i < 120 && !HasFailure(); ++i) {
+      Shape s;
+      s.group = pick(0, 2) == 0 ? pick(2, 3) : 1;
+      s.c = s.group * pick(1, 9);
+      s.outputs = s.group * pick(1, 10);
+      s.kernel_h = pick(1, 6);
+      s.kernel_w = pick(0, 1) ? s.kernel_h : pick(1, 6);
+      s.stride_h = pick(1, 4);
+      s.stride_w = pick(0, 1) ? s.stride_h : pick(1, 4);
+      s.pad_y = pick(0, 3);
+      s.pad_x = pick(0, 3);
+      s.bias = pick(0, 1) == 1;
+      const char* const streams[] = {nullptr, nullptr, "cache_on_w", "cache_on_h"};
+      Layer plain(s, streams[i % 4]), avx(s, streams[i % 4], true);
+      for (int frame = 0; frame < 3; ++frame) {
+        s.n = pick(1, 2);
+        if (frame != 1) {
+          s.h = pick(1, 5) + 2 * s.pad_y / s.stride_h + (s.pad_y > 0);
+          s.w = pick(1, frame ? 40 : 4) + 2 * s.pad_x / s.stride_w + (s.pad_x > 0);
+        }
+        SCOPED_TRACE(testing::Message() << lanes << ", " << s << ", case " << i);
+        const Blob input = Noise(s.n, s.c, s.h, s.w, i + frame);
+        ExpectBlob(plain.Run(input), avx.Run(input), 1e-4);
+      }
+    }
+  });
 }
 
 TEST(Deconvolution, SpreadsItsInput) {

@@ -26,7 +26,8 @@ ZEMErrorCode_ AddProduct(const float* w, const float* x, float* y, int m, int64_
   std::vector<float> work(int64_t{kPointColumns} * k);
   for (int64_t row = 0; row < m; ++row) std::copy_n(w + row * ldw, k, dense.data() + row * k);
   kernels.pack(dense.data(), m, k, packed.data());
-  const PackedProduct plain = {{{}, &forms, nullptr, 1}};
+  const ConvAVXState state = {{}, &forms, nullptr, 1};
+  const PackedProduct plain = {state};
   ZEMgemm_avx(packed.data(), x, product.data(), m, n, k, k, ldx, n, work.data(), &plain);
   for (int64_t row = 0; row < m; ++row) {
     for (int64_t i = 0; i < n; ++i) y[row * ldy + i] += product[row * n + i];
@@ -48,7 +49,7 @@ ZEMErrorCode_ ZEMgemm_avx(const float* w, const float* x, float* y, int m, int64
   if (!packed) return AddProduct(w, x, y, m, n, k, ldw, ldx, ldy);
   ConvJob job = packed->state.Job(MatrixView(x, k, n, ldx), 0, 0, MatrixView(y, m, n, ldy));
   job.weights = w;
-  packed->state.kernels().points(job, false, work);
+  packed->state.kernels().points(job, packed->in_cache, work);
   return ZEM_OK;
 }
 

@@ -8,7 +8,8 @@ namespace zem {
 // Says that W is a convolution's packed weights. Sums then begin with its biases and replace Y, and
 // `work` holds kPointColumns floats for each row of X.
 struct PackedProduct {
-  ConvAVXState state;
+  const ConvAVXState& state;
+  bool in_cache = false;  // X has just been made, and needs no work memory
 };
 
 // Y += W x X for rows that lie ldw, ldx and ldy floats apart; W is m x k, X is k x n. 2 unless n is

@@ -21,6 +21,12 @@ ConvRows::Kind ConvRows::KindOf(const ConvGeometry& g, int inputs, int outputs) 
   return few_inputs && kernel == 3 && stride == 1 ? kColumns : kNone;
 }
 
+bool ConvRows::Fits(const ConvGeometry& geometry, int inputs, const ZEMBuffFp32Proxy& out) {
+  const Kind kind = KindOf(geometry, inputs, out.c);
+  // Few columns leave most lanes of a row empty; then outputs go into the lanes.
+  return kind != kNone && (kind != kPoints || out.w >= 8);
+}
+
 ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                    const ConvAVXState& state)
     : kind_(KindOf(state, in.c, out.c)), in_(in), out_(out), state_(state) {
@@ -36,11 +42,27 @@ ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   }
 }
 
-int ConvRows::RowStep() const { return kind_ == kColumns ? 4 : 1; }  // rows that share a transform
+bool ConvRows::TakeRowsOf(const RowMaker& before) {
+  // Every piece reads all weights, which takes too long for fewer columns than the registers hold.
+  int rows = before.RowStep();
+  while (rows < out_.h && rows * out_.row_stride < kPointColumns) rows *= 2;
+  if (kind_ != kPoints || FloatsOfRows(rows, in_) + before.RowScratch(rows) > kRowScratch)
+    return false;
+  before_ = &before;
+  return true;
+}
 
-double ConvRows::RowWork() const { return state_.Work(in_, out_) / out_.h / out_.n; }
+int ConvRows::RowStep() const {
+  if (before_) return before_->RowStep();
+  return kind_ == kColumns ? 4 : 1;  // rows that share a transform
+}
 
-int64_t ConvRows::RowScratch(int) const {
+double ConvRows::RowWork() const {
+  return state_.Work(in_, out_) / out_.h / out_.n + (before_ ? before_->RowWork() : 0);
+}
+
+int64_t ConvRows::RowScratch(int rows) const {
+  if (before_) return FloatsOfRows(rows, in_) + before_->RowScratch(rows);
   if (kind_ == kColumns) return state_.kernels().column_scratch(state_.Job(in_, 0, 0, out_));
   return kind_ == kPoints ? int64_t{kPointColumns} * in_.c : 0;
 }
@@ -50,18 +72,23 @@ void ConvRows::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, flo
   job.weights = kind_ == kDepthwise ? state_.weight() : state_.forms->rows.data();
   if (kind_ == kDepthwise) return state_.kernels().depthwise(job, state_.forms->zeros.data());
   if (kind_ == kColumns) return state_.kernels().columns(job, scratch);
+  const float* from = in_.row(picture, 0, first);
+  int64_t apart = in_.plane_stride;
+  if (before_) {
+    const ZEMBuffFp32Proxy made = RowsInScratch(scratch, out.h, in_);
+    before_->MakeRows(picture, first, made, scratch + FloatsOfRows(out.h, in_));
+    from = made.data;
+    apart = made.plane_stride;
+  }
   // Rows follow each other, padding and all, so they are one long row.
-  const PackedProduct packed = {state_};
-  ZEMgemm_avx(job.weights, in_.row(picture, 0, first), out.data, out.c, out.h * out.row_stride,
-              in_.c, in_.c, in_.plane_stride, out.plane_stride, scratch, &packed);
+  const PackedProduct packed = {state_, before_ != nullptr};
+  ZEMgemm_avx(job.weights, from, out.data, out.c, out.h * out.row_stride, in_.c, in_.c, apart,
+              out.plane_stride, scratch, &packed);
 }
 
 void ConvInRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                 const ConvAVXState& state) {
-  const ConvRows::Kind kind = ConvRows::KindOf(state, in.c, out.c);
-  // Few columns leave most lanes of a row empty; then outputs go into the lanes.
-  if (kind == ConvRows::kNone || (kind == ConvRows::kPoints && out.w < 8))
-    return ConvInStrips(in, out, state);
+  if (!ConvRows::Fits(state, in.c, out)) return ConvInStrips(in, out, state);
   MakeAllRows(*state.rt, state.thread_num, ConvRows(in, out, state), out);
 }
 

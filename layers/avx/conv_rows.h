@@ -6,13 +6,18 @@
 namespace zem {
 
 // One run of a convolution that reads its input's rows where they lie.
-class ConvRows : public RowMaker {
+class ConvRows final : public RowMaker {
  public:
   enum Kind { kNone, kDepthwise, kPoints, kColumns };
   static Kind KindOf(const ConvGeometry& geometry, int inputs, int outputs);
+  // Whether this is the way for a frame.
+  static bool Fits(const ConvGeometry& geometry, int inputs, const ZEMBuffFp32Proxy& out);
 
-  // For a shape that has a kind. Packs the weights if nobody has.
+  // For a frame that fits. Packs the weights if nobody has.
   ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, const ConvAVXState& state);
+
+  // A 1x1 layer reads its input from the layer in front, if enough of that stays in the cache.
+  bool TakeRowsOf(const RowMaker& before);
 
   int RowStep() const override;
   double RowWork() const override;
@@ -23,6 +28,7 @@ class ConvRows : public RowMaker {
   Kind kind_;
   ZEMBuffFp32Proxy in_, out_;
   ConvAVXState state_;
+  const RowMaker* before_ = nullptr;
 };
 
 }  // namespace zem

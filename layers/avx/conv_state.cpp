@@ -14,7 +14,7 @@ void ConvForms::MakeFrom(const Source& from) {
 
 ConvJob ConvAVXState::Job(const ZEMBuffFp32Proxy& in, int picture, int first,
                           const ZEMBuffFp32Proxy& rows) const {
-  ConvJob job = {*this, in, rows, first, nullptr, forms->bias.data(), slope};
+  ConvJob job = {*this, in, rows, first, nullptr, forms->bias.data(), last};
   job.in.data = in.plane(picture, 0);
   return job;
 }

@@ -40,7 +40,7 @@ struct ConvAVXState : ConvGeometry {
   ConvForms* forms;
   ZEMRTResource* rt;
   int thread_num;
-  float slope = 1;  // as in ConvJob
+  LastStep last = {};
 
   const ConvKernels& kernels() const { return *forms->source.kernels; }
   const float* weight() const { return forms->source.weight.get(); }

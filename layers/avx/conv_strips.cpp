@@ -1,9 +1,9 @@
 // Convolutions of any other shape, in packed strips.
+#include "layers/avx/conv_strips.h"
+
 #include <algorithm>
 
 #include "core/bands.h"
-#include "layers/avx/conv_state.h"
-#include "layers/avx/strip_plan.h"
 
 namespace zem {
 namespace {
@@ -19,37 +19,46 @@ void PackGroups(PackFunction pack, int groups, int outputs, int products, int64_
 
 }  // namespace
 
+ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                       const ConvAVXState& state, int most)
+    : in_(in),
+      state_(state),
+      narrow_(out.w < 8 && out.c / state.group >= 8),
+      plan_(state.Job(in, 0, 0, out), narrow_, most, state.forms->places) {
+  std::vector<float>& weights = narrow_ ? state.forms->narrow : state.forms->strips;
+  if (!weights.empty()) return;
+  const ConvKernels& kernels = state.kernels();
+  const int outputs = out.c / state.group, products = plan_.layout.taps;
+  const int64_t floats =
+      narrow_ ? RoundUp(outputs, kernels.lanes) * products : PackedSize(outputs, products);
+  PackGroups(narrow_ ? kernels.pack_narrow : kernels.pack, state.group, outputs, products, floats,
+             state.weight(), weights);
+}
+
+void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
+                          float* scratch) const {
+  ConvJob job = state_.Job(in_, picture, first, out);
+  job.weights = (narrow_ ? state_.forms->narrow : state_.forms->strips).data();
+  (narrow_ ? state_.kernels().narrow : state_.kernels().dense)(job, plan_.layout, scratch);
+}
+
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
-  const ConvKernels& kernels = state.kernels();
-  const int outputs = out.c / state.group;
-  const int products = in.c / state.group * state.kernel_h * state.kernel_w;
-  const bool narrow = out.w < 8 && outputs >= 8;
-  std::vector<float>& weights = narrow ? state.forms->narrow : state.forms->strips;
-  if (weights.empty()) {
-    const int64_t floats =
-        narrow ? RoundUp(outputs, kernels.lanes) * products : PackedSize(outputs, products);
-    PackGroups(narrow ? kernels.pack_narrow : kernels.pack, state.group, outputs, products, floats,
-               state.weight(), weights);
-  }
   // Bands of a few rows mostly wait for each other's cache lines.
   const double least = out.h < 4 * state.thread_num ? 16 * kLeastWork : kLeastWork;
   const int bands = BandsFor(state.Work(in, out), state.thread_num, least);
   const int most = (out.h + bands - 1) / bands;
-  const StripPlan plan(state.Job(in, 0, 0, out), narrow, most, state.forms->places);
-  const int strips = (most + plan.rows - 1) / plan.rows;
-  const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, plan.scratch);
-  const auto run = narrow ? kernels.narrow : kernels.dense;
+  const ConvStrips layer(in, out, state, most);
+  const int strips = (most + layer.rows() - 1) / layer.rows();
+  const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, layer.scratch());
   ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
     const Band own = PartOf({0, out.h}, 1, band, bands);
-    const int first = own.first + piece % strips * plan.rows;
+    const int first = own.first + piece % strips * layer.rows();
     if (first >= own.end) return;
     ZEMBuffFp32Proxy rows = out;
-    rows.h = std::min(plan.rows, own.end - first);
+    rows.h = std::min(layer.rows(), own.end - first);
     rows.data = out.row(piece / strips, 0, first);
-    ConvJob job = state.Job(in, piece / strips, first, rows);
-    job.weights = weights.data();
-    run(job, plan.layout, scratch[worker]);
+    layer.MakeRows(piece / strips, first, rows, scratch[worker]);
   });
 }
 

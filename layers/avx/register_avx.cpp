@@ -1,9 +1,11 @@
 #include "net/layer_table.h"
 #include "zem/layers/avx/zembilinearupsample_avx.h"
 #include "zem/layers/avx/zemclip_avx.h"
+#include "zem/layers/avx/zemcomposites_avx.h"
 #include "zem/layers/avx/zemconcat_avx.h"
 #include "zem/layers/avx/zemconvolution_avx.h"
 #include "zem/layers/avx/zemcplxbn_avx.h"
+#include "zem/layers/avx/zemdeconvolution_avx.h"
 #include "zem/layers/avx/zemeltwise_avx.h"
 #include "zem/layers/avx/zemelu_avx.h"
 #include "zem/layers/avx/zemesf_avx.h"
@@ -14,6 +16,7 @@
 #include "zem/layers/avx/zemlinear_avx.h"
 #include "zem/layers/avx/zemlstm_avx.h"
 #include "zem/layers/avx/zemnearestupsample_avx.h"
+#include "zem/layers/avx/zempooling_in_rows.h"
 #include "zem/layers/avx/zempixelshuffle_avx.h"
 #include "zem/layers/avx/zemprelu_avx.h"
 #include "zem/layers/avx/zemreducemean_avx.h"
@@ -37,9 +40,14 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<ZEMBilinearUpsampleAVX>},
     {AVX, 1, 1, {"Clip"}, MakeLayer<ZEMClipAVX>},
     {AVX, 1, 1, {"Concat"}, MakeLayer<ZEMConcatAVX>},
+    {AVX, 1, 1, {"ConvActivation"}, MakeLayer<ZEMConvActivationAVX>},
     {AVX, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<ZEMConvolutionAVX>},
     {AVX, 1, 1, {"ConvolutionIrregularKernel"}, MakeLayer<ZEMConvolutionAVX>},
+    {AVX, 1, 1, {"ConvolutionReLU", "ConvTorchBnScale"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
+    {AVX, 1, 1, {"ConvTorchBnScaleRelu"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
+    {AVX, 1, 1, {"ConvTorchBnScaleReluX"}, MakeLayer<ZEMConvBnScaleReLUAVX>},
     {AVX, 1, 1, {"CplxBN"}, MakeLayer<ZEMCplxBNAVX>},
+    {AVX, 1, 1, {"Deconvolution"}, MakeLayer<ZEMDeconvolutionAVX>},
     {AVX, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVX>},
     {AVX, 1, 1, {"ELU"}, MakeLayer<ZEMELUAVX>},
     {AVX, 1, 1, {"ESF"}, MakeLayer<ZEMESFAVX>},
@@ -47,6 +55,9 @@ const LayerRow kRows[] = {
     {AVX, 2, 1, {"GridSampler"}, MakeLayer<ZEMGridSamplerAVX>},
     {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
+    {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
+    {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
+    {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},
     {AVX, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX>},
     {AVX, 1, 1, {"LSTM", "TorchLstm"}, MakeLayer<ZEMLstmAVX>},
     {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
@@ -55,6 +66,7 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"ReduceMean"}, MakeLayer<ZEMReduceMeanAVX>},
     {AVX, 1, 1, {"ReLU", "ReLUX"}, MakeLayer<ZEMReLUAVX>},
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},
+    {AVX, 1, 1, {"SeparableConv"}, MakeLayer<ZEMSeparableConvAVX>},
     {AVX, 1, 1, {"Sigmoid"}, MakeLayer<ZEMSigmoidAVX>},
     {AVX, 1, 1, {"Spectrogram"}, MakeLayer<ZEMSpectrogramAVX>},
     {AVX, 1, 1, {"Tanh"}, MakeLayer<ZEMTanhAVX>},

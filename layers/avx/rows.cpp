@@ -1,6 +1,7 @@
 #include "layers/avx/rows.h"
 
 #include "core/bands.h"
+#include "zem/core/zemtensor.h"
 
 namespace zem {
 namespace {
@@ -8,9 +9,8 @@ namespace {
 // Rows that a thread computes at a time: as many as leave its scratch memory in the second cache,
 // and, where others may take some, not so many that nothing is left to take.
 int RowsAtATime(const RowMaker& layer, int most, int bands) {
-  constexpr int64_t kFloats = 32 * 1024;  // twice as many cost several threads a tenth
   const auto fits = [&](int rows) {
-    return layer.RowScratch(rows) <= kFloats &&
+    return layer.RowScratch(rows) <= kRowScratch &&
            (bands == 1 || rows * layer.RowWork() < 2 * kLeastWork);
   };
   int rows = layer.RowStep();
@@ -38,6 +38,22 @@ void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
     part.data = out.row(piece / pieces, 0, first);
     layer.MakeRows(piece / pieces, first, part, scratch[worker]);
   });
+}
+
+void WriteWaitingRows(ZEMRTResource& rt, int threads, const RowMaker* layer, ZEMTensor& tensor) {
+  std::shared_ptr<ZEMBuff> buff;
+  if (layer && tensor.GetDataBuff(ZEM_FP32, buff) == ZEM_OK)
+    MakeAllRows(rt, threads, *layer, Fp32View(*buff));
+}
+
+ZEMBuffFp32Proxy RowsInScratch(float* scratch, int rows, const ZEMBuffFp32Proxy& whole) {
+  // An odd number of cache lines, so that planes don't evict each other.
+  const int64_t plane = ((rows * whole.row_stride + 15) / 16 | 1) * 16;
+  return {{1, whole.c, rows, whole.w}, 8, whole.c * plane, plane, whole.row_stride, scratch};
+}
+
+int64_t FloatsOfRows(int rows, const ZEMBuffFp32Proxy& whole) {
+  return RowsInScratch(nullptr, rows, whole).batch_stride + 16;  // loads may pass the last plane
 }
 
 }  // namespace zem

@@ -7,6 +7,11 @@
 namespace zem {
 
 class ZEMRTResource;
+class ZEMTensor;
+
+// Floats of scratch memory that stay in the second cache. Twice as many cost several threads a
+// tenth.
+inline constexpr int64_t kRowScratch = 32 * 1024;
 
 // Work that can compute a few rows of its output at a time, on any thread, into any memory.
 class RowMaker {
@@ -28,5 +33,11 @@ class RowMaker {
 // All rows of `out`, in bands.
 void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
                  const ZEMBuffFp32Proxy& out);
+// All rows of a tensor whose floats were left waiting; nothing where `layer` is null.
+void WriteWaitingRows(ZEMRTResource& rt, int threads, const RowMaker* layer, ZEMTensor& tensor);
+
+// A few rows of every channel of `whole` in scratch memory, and the floats that they take there.
+ZEMBuffFp32Proxy RowsInScratch(float* scratch, int rows, const ZEMBuffFp32Proxy& whole);
+int64_t FloatsOfRows(int rows, const ZEMBuffFp32Proxy& whole);
 
 }  // namespace zem

@@ -13,7 +13,10 @@ constexpr int64_t kStripFloats = 128 * 1024;  // half of a 1 MB cache
 
 StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places) {
   layout.taps = job.in.c / job.group * job.kernel_h * job.kernel_w;
-  layout.in_place = job.pad_x == 0 && job.pad_y == 0 && job.stride_w == 1 && job.stride_h == 1;
+  const bool bordered = job.pad_x > 0 || job.pad_y > 0 ||
+                        job.out.w + (job.kernel_w - 1) * job.dilate_x > job.in.w ||
+                        job.out.h + (job.kernel_h - 1) * job.dilate_y > job.in.h;
+  layout.in_place = !bordered && job.stride_w == 1 && job.stride_h == 1;
   if (layout.in_place)
     ReadInPlace(job, narrow, most);
   else

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
 
+#include "layers/avx/conv_rows.h"
 #include "layers/avx/conv_rules.h"
 #include "layers/avx/kernels/kernel_sets.h"
+#include "layers/avx/last_step.h"
 
 namespace zem {
 namespace {
@@ -13,12 +16,18 @@ constexpr char kTag[] = "zem.ZEMConvolutionAVX";
 
 }  // namespace
 
-ZEMConvolutionAVX::ZEMConvolutionAVX() : forms_(std::make_unique<ConvForms>()) {}
+struct ZEMConvolutionAVX::Kept {
+  ConvForms forms;
+  std::optional<ConvRows> rows;  // of the last run, which a layer behind this one may finish
+};
+
+ZEMConvolutionAVX::ZEMConvolutionAVX()
+    : MergeableLayer(typeid(ZEMConvolutionAVX)), kept_(std::make_unique<Kept>()) {}
 
 ZEMConvolutionAVX::~ZEMConvolutionAVX() = default;
 
 ZEMErrorCode_ ZEMConvolutionAVX::Clear() {
-  *forms_ = {};
+  *kept_ = {};
   return ZEMConvolution::Clear();
 }
 
@@ -36,9 +45,36 @@ bool ZEMConvolutionAVX::TakesPlainRoad(const ZEMTensor& input) const {
          std::min({input.n(), input.c(), input.h(), input.w(), output_channel_}) == 0;
 }
 
+// The input's channels aren't known before a run; weights are seldom more than it needs.
+bool ZEMConvolutionAVX::may_make_rows() const {
+  const double per_input = 1.0 * output_channel_ * kernel_h_ * kernel_w_ / group_;
+  if (per_input <= 0) return false;
+  const int inputs = static_cast<int>(std::min<double>(weight_data_size_ / per_input, 1 << 30));
+  return ConvRows::KindOf(geometry(), inputs, output_channel_) != ConvRows::kNone;
+}
+
+bool ZEMConvolutionAVX::may_take_rows() const {
+  return ConvRows::KindOf(geometry(), 0, output_channel_) == ConvRows::kPoints;
+}
+
 ZEMErrorCode_ ZEMConvolutionAVX::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
-                                         Tensors& inputs, Tensors& outputs) try {
-  if (TakesPlainRoad(*inputs[0])) return ZEMConvolution::Forward(rt, shape_only, inputs, outputs);
+                                         Tensors& inputs, Tensors& outputs) {
+  Merging alone;
+  return Run(rt, shape_only, inputs, outputs, alone);
+}
+
+ZEMErrorCode_ ZEMConvolutionAVX::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt,
+                                               Tensors& inputs, Tensors& outputs,
+                                               Merging& merging) {
+  return Run(rt, false, inputs, outputs, merging);
+}
+
+ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
+                                     Tensors& inputs, Tensors& outputs, Merging& merging) try {
+  if (TakesPlainRoad(*inputs[0])) {
+    WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+    return ZEMConvolution::Forward(rt, shape_only, inputs, outputs);
+  }
   if (!shape_only && CheckWeights(kTag) != ZEM_OK) return ZEM_FAILED;
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
@@ -48,19 +84,34 @@ ZEMErrorCode_ ZEMConvolutionAVX::Forward(std::shared_ptr<ZEMRTResource> rt, bool
     ZEM_LOG(kLogError, kTag, "gen data failed, ret code:%d", code);
     return code;
   }
-  if (!shape_only) RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff));
+  if (!shape_only) RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
   ZEM_LOG(kLogError, kTag, "no memory for scratch or packed weights, layer name:%s", name_.c_str());
   return ZEM_ALLOC_FAILED;
 }
 
+ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& geometry,
+                                         int inputs) {
+  kept_->forms.MakeFrom({weight_, has_bias_ ? bias_ : nullptr, inputs, output_channel_, geometry,
+                         &GetKernels<ConvKernels>()});
+  return {geometry, &kept_->forms, &rt, default_thread_cnt_};
+}
+
 void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in,
-                                   const ZEMBuffFp32Proxy& out) {
-  const ConvAVXState state = {geometry(), forms_.get(), &rt, default_thread_cnt_};
-  forms_->MakeFrom(
-      {weight_, has_bias_ ? bias_ : nullptr, in.c, out.c, state, &GetKernels<ConvKernels>()});
-  SelectConvAVXKernel(state, in.c, out.c, in.w).routine(in, out, state);
+                                   const ZEMBuffFp32Proxy& out, Merging& merging) {
+  ConvAVXState state = StateFor(rt, geometry(), in.c);
+  merging.taken = TakeIntoLastStep(merging.behind, out.c, state.last);
+  const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
+  const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);
+  ConvRows* const rows = in_rows ? &kept_->rows.emplace(in, out, state) : nullptr;
+  if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))
+    MakeAllRows(rt, default_thread_cnt_, *merging.before, in);
+  if (!rows) return routine(in, out, state);
+  if (merging.may_wait && merging.taken == std::ssize(merging.behind))
+    merging.waiting = rows;
+  else
+    MakeAllRows(rt, default_thread_cnt_, *rows, out);
 }
 
 }  // namespace zem

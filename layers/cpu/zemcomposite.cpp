@@ -1,6 +1,10 @@
 #include "zem/layers/cpu/zemcomposite.h"
 
+#include <algorithm>
+
 #include <json/value.h>
+
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 namespace {
@@ -115,13 +119,18 @@ bool ZEMCompositeLayer::ChangesPrevious(size_t index) const {
   return part.from.empty() && part.layer->support_inplace();
 }
 
+size_t ZEMCompositeLayer::MakerOfOutputs() const {
+  size_t maker = inner_.size() - 1;
+  while (maker > 0 && ChangesPrevious(maker)) --maker;
+  return maker;
+}
+
 template <typename Work>
 ZEMErrorCode_ ZEMCompositeLayer::ForEach(Tensors* inputs, Tensors& outputs, Work work) {
   ZEMErrorCode_ code = CheckMade();
   if (code != ZEM_OK) return code;
   results_.resize(inner_.size());
-  size_t maker = inner_.size() - 1;  // of the outputs, which those behind it only change
-  while (maker > 0 && ChangesPrevious(maker)) --maker;
+  const size_t maker = MakerOfOutputs();
 
   for (size_t i = 0; i < inner_.size() && code == ZEM_OK; ++i) {
     const InnerLayer& part = inner_[i];
@@ -187,14 +196,64 @@ ZEMErrorCode_ ZEMCompositeLayer::Run(const std::shared_ptr<ZEMRTResource>& rt, b
         default_thread_cnt_);  // hyper-parameters come after the load
     const ZEMErrorCode_ code = from ? part.layer->Forward(rt, shape_only, *from, to)
                                     : part.layer->ForwardInplace(rt, shape_only, to);
-    if (code == ZEM_OK) return code;
-    if (part.forward_failed) {
-      ZEM_LOG_AT(kLogError, log_place(), "%s", part.forward_failed);
-    } else {
-      ZEM_LOG_AT(kLogError, log_place(), "forward %s failed", part.suffix + 1);
-    }
-    return code;
+    return LogFailure(part, code);
   });
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::LogFailure(const InnerLayer& part, ZEMErrorCode_ code) const {
+  if (code == ZEM_OK) return code;
+  if (part.forward_failed) {
+    ZEM_LOG_AT(kLogError, log_place(), "%s", part.forward_failed);
+  } else {
+    ZEM_LOG_AT(kLogError, log_place(), "forward %s failed", part.suffix + 1);
+  }
+  return code;
+}
+
+bool ZEMCompositeLayer::LastMayMakeRows() const {
+  if (inner_.empty()) return false;
+  const MergeableLayer* last = MergeableLayer::Of(*inner_[MakerOfOutputs()].layer);
+  return last && last->may_make_rows();
+}
+
+bool ZEMCompositeLayer::MayTakeRows(size_t index) const {
+  // With branches, a second layer may read the same input.
+  const auto branches = [](const InnerLayer& part) { return !part.from.empty(); };
+  if (index >= inner_.size() || std::ranges::any_of(inner_, branches)) return false;
+  const MergeableLayer* layer = MergeableLayer::Of(*inner_[index].layer);
+  return layer && layer->may_take_rows();
+}
+
+ZEMErrorCode_ ZEMCompositeLayer::RunMerged(const std::shared_ptr<ZEMRTResource>& rt,
+                                           Tensors& inputs, Tensors& outputs, Merging& outer) {
+  const RowMaker* waiting = outer.before;
+  int done = 0;  // of the next layers, by the one in front of them
+  const ZEMErrorCode_ code =
+      ForEach(&inputs, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {
+        if (done > 0) {
+          --done;
+          return ZEM_OK;
+        }
+        part.layer->set_default_thread_cnt(default_thread_cnt_);
+        if (!from) return LogFailure(part, part.layer->ForwardInplace(rt, false, to));
+        MergeableLayer* const layer = MergeableLayer::Of(*part.layer);
+        if (!layer) return LogFailure(part, part.layer->Forward(rt, false, *from, to));
+
+        behind_.clear();
+        size_t next = &part - inner_.data() + 1;
+        for (; next < inner_.size() && ChangesPrevious(next); ++next)
+          behind_.push_back(inner_[next].layer.get());
+        const bool last = next == inner_.size();
+        if (last) behind_.insert(behind_.end(), outer.behind.begin(), outer.behind.end());
+        Merging merging = {behind_, last ? outer.may_wait : MayTakeRows(next), waiting};
+        const ZEMErrorCode_ code = layer->ForwardMerged(rt, *from, to, merging);
+        done = merging.taken;
+        waiting = merging.waiting;
+        return LogFailure(part, code);
+      });
+  outer.taken = done;
+  outer.waiting = waiting;
+  return code;
 }
 
 ZEMErrorCode_ ZEMCompositeLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,

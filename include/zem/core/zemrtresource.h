@@ -97,7 +97,7 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   std::weak_ptr<ZEMRTResourceMgr> resource_mgr_;
   std::shared_ptr<ZEMMultiThreadAcc> acc_threads_;
   ZEMTensorMemCache tensor_mem_cache_;
-  std::vector<uint8_t> shared_work_space_;
+  ZeroedBlock shared_work_space_;
   std::thread::id thread_id_;
   std::vector<std::function<void()>> band_jobs_;  // of the running layer, kept for its memory
   bool inited_ = false;

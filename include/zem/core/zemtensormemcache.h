@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <map>
 #include <memory>
 #include <set>
 #include <utility>
 #include <vector>
 
+#include "zem/core/zeroed_block.h"
 #include "zem_core.h"
 
 namespace zem {
@@ -52,16 +52,13 @@ class ZEM_API ZEMTensorMemCache {
     uint64_t end = 0;
     bool stale = false;
   };
-  struct Free {
-    void operator()(uint8_t* block) const { std::free(block); }
-  };
   template <typename T>
   using Users = std::set<std::weak_ptr<T>, std::owner_less<std::weak_ptr<T>>>;
 
   // Takes everybody's memory back: tensors lose their buffers here, layers are told.
   void DropUsers();
 
-  std::unique_ptr<uint8_t, Free> block_;
+  ZeroedBlock block_;
   uint64_t capacity_ = 0;
   uint64_t used_ = 0;  // the next piece starts here
   std::map<const ZEMNet*, Pieces> nets_;

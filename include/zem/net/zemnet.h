@@ -13,6 +13,7 @@
 
 namespace zem {
 
+class MergeableLayer;
 class ZEMContextInterface;
 class ZEMModelEngine;
 class ZEMNetParse;
@@ -86,7 +87,16 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   struct Blob {
     std::shared_ptr<ZEMLayer> producer;  // the first, in net order
     int consumer_cnt = 0;
-    bool requested = false;  // an output of the engine
+    bool requested = false;               // an output of the engine
+    MergeableLayer* mergeable = nullptr;  // the producer, and what it said of itself
+    bool makes_rows = false;
+    bool takes_rows = false;
+  };
+  // What a layer of a graph may do for its neighbours: see Merging.
+  struct Offer {
+    MergeableLayer* layer = nullptr;
+    size_t behind = 0;
+    bool may_wait = false;
   };
 
   // Reads the net description, then the layers' weights, table and hyper-parameters.
@@ -114,7 +124,16 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   ZEMErrorCode_ AddConvertedCopies(ZEMLayer& producer, const std::string& blob, ZEMTensor& tensor,
                                    ZEMCalcResourceRequirement& need);
   // For each tensor the last layer that touches it, counted over all graphs.
-  std::vector<int> NeededUntil(const std::vector<CalcGraph*>& graphs) const;
+  std::vector<int> NeededUntil(const std::vector<CalcGraph*>& graphs);
+
+  void FindMergeableLayers();
+  // Null unless the layer has one input and one output, whose first producer it is.
+  const Blob* OnlyOutputOf(ZEMLayer& layer) const;
+  bool OnlyFeedsNext(size_t at) const;
+  // Fills order_ and offers_.
+  void MakeOffers(const CalcGraph& graph);
+  // For a graph whose first layer runs at the time `start`.
+  void KeepInputsOfWaitingLayers(const CalcGraph& graph, int start, std::vector<int>& needed_until);
 
   std::vector<std::shared_ptr<ZEMLayer>> layers_;  // every search walks them in this order
   std::vector<Blob> blobs_;
@@ -129,6 +148,8 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   LayerStats net_stats_;
   Tensors inputs_;  // of the layer that a walk has reached; kept, so that a run allocates nothing
   Tensors outputs_;
+  std::vector<ZEMLayer*> order_;  // of the graph that runs
+  std::vector<Offer> offers_;
 };
 
 }  // namespace zem

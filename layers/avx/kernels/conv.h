@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layers/avx/kernels/last_step.h"
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
@@ -21,7 +22,7 @@ struct ConvJob : ConvGeometry {
   int first;             // where they stand in the whole output
   const float* weights;  // packed for the kernel
   const float* bias;     // of every output channel, then kSpareBiases zeros
-  float slope;           // of a ReLU behind the convolution; 1 where there is none
+  LastStep last;
 };
 inline constexpr int kSpareBiases = 64;
 
@@ -68,6 +69,8 @@ struct ConvKernels {
   int64_t (*column_scratch)(const ConvJob&);
   void (*columns)(const ConvJob&, float* scratch);
   const TileKernels& (*tiles)(int tile, int kernel);
+  // Maxima of 2x2 windows at stride 2, which stand between convolutions, for one picture.
+  void (*halve)(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
   static const ConvKernels kAvx, kFma, kAvx512;
 };

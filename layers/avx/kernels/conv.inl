@@ -2,6 +2,7 @@
 #include "layers/avx/kernels/conv_depthwise.inl"
 #include "layers/avx/kernels/conv_narrow.inl"
 #include "layers/avx/kernels/conv_points.inl"
+#include "layers/avx/kernels/conv_pooling.inl"
 #include "layers/avx/kernels/conv_strips.inl"
 #include "layers/avx/kernels/conv_tiles.inl"
 
@@ -21,6 +22,7 @@ constexpr ConvKernels kConvKernels = {
     .column_scratch = ColumnScratch<I>,
     .columns = Columns<I>,
     .tiles = FindTileKernels<I>,
+    .halve = Halve<I>,
 };
 
 }  // namespace

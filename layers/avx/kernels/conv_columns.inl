@@ -56,7 +56,7 @@ void ColumnsInto(const ConvJob& j, int channel, int y, int64_t apart, float* to)
 // Up to four rows of one output channel, from column x on.
 template <class I>
 void ColumnsOutOf(const ConvJob& j, int channel, int y, int x, const float* products) {
-  const typename I::V bias = I::Set(j.bias[channel]), slope = I::Set(j.slope);
+  const typename I::V bias = I::Set(j.bias[channel]);
   const int64_t pitch = j.out.row_stride;
   float* out = j.out.row(0, channel, y) + x;
   for (int64_t v = 0; v < Min(kPanel<I>, pitch - x); v += I::kLanes) {
@@ -65,9 +65,11 @@ void ColumnsOutOf(const ConvJob& j, int channel, int y, int x, const float* prod
     for (int p = 0; p < kDeep; ++p) points[p] = I::Load(products + p * I::kOutputs * kPanel<I> + v);
     OutOfTile<I>(points, rows);
 #pragma GCC unroll 4
+    for (int i = 0; i < kHigh; ++i) rows[i] = I::Add(rows[i], bias);
+    ApplyToChannel<I>(j.last, channel, rows);
+#pragma GCC unroll 4
     for (int i = 0; i < kHigh; ++i) {
-      if (y + i < j.out.h)
-        I::StoreFirst(out + i * pitch + v, Leaky<I>(I::Add(rows[i], bias), slope), pitch - x - v);
+      if (y + i < j.out.h) I::StoreFirst(out + i * pitch + v, rows[i], pitch - x - v);
     }
   }
 }

@@ -14,9 +14,10 @@ struct DepthwiseRows {
   static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
 
   const float* rows[kInputs];
-  V weights[K * K], bias, slope;
+  V weights[K * K], bias;
   V before[kInputs], here[kInputs];
-  int width;
+  const LastStep* last;
+  int channel, width;
 
   template <bool kEdge>
   ZEM_ALWAYS_INLINE V Columns(int row, int x) const {
@@ -65,13 +66,13 @@ struct DepthwiseRows {
         for (int q = 0; q < K; ++q) sums[r] = I::MulAdd(tap[q], weights[line * K + q], sums[r]);
       }
     }
+    ApplyToChannel<I>(*last, channel, sums);
 #pragma GCC unroll 8
     for (int r = 0; r < R; ++r) {
-      const V y = Leaky<I>(sums[r], slope);
       if (kEdge)
-        I::StoreFirst(out + r * pitch + x, y, pitch - x);
+        I::StoreFirst(out + r * pitch + x, sums[r], pitch - x);
       else
-        I::Store(out + r * pitch + x, y);
+        I::Store(out + r * pitch + x, sums[r]);
     }
   }
 
@@ -98,7 +99,8 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 #pragma GCC unroll 25
   for (int i = 0; i < K * K; ++i) rows.weights[i] = I::Set(j.weights[channel * K * K + i]);
   rows.bias = I::Set(j.bias[channel]);
-  rows.slope = I::Set(j.slope);
+  rows.last = &j.last;
+  rows.channel = channel;
   rows.width = j.in.w;
 #pragma GCC unroll 16
   for (int i = 0; i < rows.kInputs; ++i) {

@@ -16,7 +16,7 @@ void PackNarrow(const float* weights, int outputs, int products, float* packed) 
 // N vectors of outputs at P places.
 template <class I, int N, int P>
 [[gnu::noinline]] void Spots(const ConvJob& j, const StripLayout& l, const float* const* from,
-                             const float* w, const float* bias, float* const* to, int outputs) {
+                             const float* w, int channel, float* const* to, int outputs) {
   using V = typename I::V;
   V sums[P][N];
   const float* in[P];
@@ -24,7 +24,7 @@ template <class I, int N, int P>
   for (int p = 0; p < P; ++p) {
     in[p] = from[p];
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) sums[p][v] = I::Load(bias + v * I::kLanes);
+    for (int v = 0; v < N; ++v) sums[p][v] = I::Load(j.bias + channel + v * I::kLanes);
   }
   const int64_t step = int64_t{l.taps} * I::kLanes;
   for (int t = 0; t < l.taps; ++t) {
@@ -40,11 +40,19 @@ template <class I, int N, int P>
     }
   }
   alignas(64) float lanes[N * I::kLanes];
-  const V slope = I::Set(j.slope);
+#pragma GCC unroll 16
+  for (int v = 0; v < N; ++v) {
+    V y[P];
+#pragma GCC unroll 16
+    for (int p = 0; p < P; ++p) y[p] = sums[p][v];
+    ApplyToChannels<I>(j.last, channel + v * I::kLanes, channel + outputs, y);
+#pragma GCC unroll 16
+    for (int p = 0; p < P; ++p) sums[p][v] = y[p];
+  }
 #pragma GCC unroll 16
   for (int p = 0; p < P; ++p) {
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) I::Store(lanes + v * I::kLanes, Leaky<I>(sums[p][v], slope));
+    for (int v = 0; v < N; ++v) I::Store(lanes + v * I::kLanes, sums[p][v]);
     for (int o = 0; o < outputs; ++o) to[p][o * j.out.plane_stride] = lanes[o];
   }
 }
@@ -64,8 +72,8 @@ void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const f
       in[p] = from + y * l.pitch + x;
       to[p] = j.out.row(0, channel, y) + x;
     }
-    WithConstant<kPlaces>(
-        count, [&](auto p) { Spots<I, N, p>(j, l, in, w, j.bias + channel, to, outputs); });
+    WithConstant<kPlaces>(count,
+                          [&](auto p) { Spots<I, N, p>(j, l, in, w, channel, to, outputs); });
   }
 }
 

@@ -20,8 +20,8 @@ void Points(const ConvJob& j, bool in_cache, float* scratch) {
     }
     for (int o = 0; o < j.out.c; o += I::kOutputs) {
       Block<I>(BlockWidth<I>(j.out.c, o), j.in.c, j.weights + int64_t{o} * j.in.c, in,
-               {j.out.plane(0, o) + t, j.out.plane_stride, columns - t, j.out.c - o, j.bias + o,
-                j.slope});
+               {j.out.plane(0, o) + t, j.out.plane_stride, columns - t, j.out.c - o, j.bias,
+                &j.last, o});
     }
   }
 }

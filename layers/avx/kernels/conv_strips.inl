@@ -95,8 +95,8 @@ void Dense(const ConvJob& j, const StripLayout& l, float* scratch) {
       const int channel = g * outputs + o;
       for (int y = 0; y < rows; ++y) {
         DenseRow<I>(l, BlockWidth<I>(outputs, o), weights + int64_t{o} * l.taps, from + y * l.pitch,
-                    {j.out.row(0, channel, y), j.out.plane_stride, length, outputs - o,
-                     j.bias + channel, j.slope});
+                    {j.out.row(0, channel, y), j.out.plane_stride, length, outputs - o, j.bias,
+                     &j.last, channel});
       }
     }
   }

@@ -14,17 +14,37 @@ struct TileFilter {
   static int Across(const ConvJob& j) { return (j.out.w + kSide - 1) / kSide; }
   static int Tiles(const ConvJob& j) { return Across(j) * ((j.out.h + kSide - 1) / kSide); }
 
+  // Lanes are up to eight outputs, whose kernels lie `apart`.
+  static void TransformKernels(const float* weights, int64_t apart, int count,
+                               __m256 (&points)[kPoints]) {
+    __m256 kernels[K * K] = {};
+    for (int o = 0; o < count; ++o) {
+      for (int i = 0; i < K * K; ++i) kernels[i][o] = weights[o * apart + i];
+    }
+    KernelsIntoTile<T, K>(kernels, points);
+  }
+
   static void PackKernels(const float* weights, int outputs, int inputs, float* packed) {
-    const int64_t matrix = PackedSize(outputs, inputs);
-    for (int o = 0; o < outputs; ++o) {
-      for (int c = 0; c < inputs; ++c, weights += K * K) {
-        double columns[T][K];
-        for (int i = 0; i < T; ++i) {
-          for (int x = 0; x < K; ++x) columns[i][x] = KernelAt<T, K>(i, weights + x, K);
+    // The points' matrices evict each other from the cache, so each gets whole lines at a time.
+    constexpr int kChannels = 8;
+    const int64_t matrix = PackedSize(outputs, inputs), apart = int64_t{inputs} * K * K;
+    __m256 points[kChannels][kPoints];
+    for (int o = 0; o < outputs; o += 8) {
+      for (int first = 0; first < inputs; first += kChannels) {
+        const int count = static_cast<int>(Min(kChannels, inputs - first));
+        for (int c = 0; c < count; ++c) {
+          TransformKernels(weights + o * apart + (first + c) * K * K, apart,
+                           static_cast<int>(Min(8, outputs - o)), points[c]);
         }
-        float* to = packed + WeightPlace<I>(o, c, outputs, inputs);
-        for (int i = 0; i < kPoints; ++i)
-          to[i * matrix] = static_cast<float>(KernelAt<T, K>(i % T, columns[i / T], 1));
+        for (int half = 0; half < 8 && o + half < outputs; half += 4) {
+          float* to = packed + WeightPlace<I>(o + half, first, outputs, inputs);
+          const int width = BlockWidth<I>(outputs, (o + half) / I::kOutputs * I::kOutputs);
+          for (int i = 0; i < kPoints; ++i, to += matrix) {
+            for (int c = 0; c < count; ++c)
+              _mm_storeu_ps(to + c * width,
+                            _mm_load_ps(reinterpret_cast<const float*>(&points[c][i]) + half));
+          }
+        }
       }
     }
   }
@@ -145,8 +165,9 @@ struct TileFilter {
   }
 
   // kLanes tiles of one channel: along the rows, down the columns, and turned back into rows.
-  ZEM_ALWAYS_INLINE static void OutOf(const float* products, int64_t made, V bias, V slope,
-                                      V (&out)[kSide][8]) {
+  ZEM_ALWAYS_INLINE static void OutOf(const ConvJob& j, int channel, const float* products,
+                                      int64_t made, V (&out)[kSide][8]) {
+    const V bias = I::Set(j.bias[channel]);
     V half[T][kSide];
 #pragma GCC unroll 8
     for (int i = 0; i < T; ++i) {
@@ -156,14 +177,21 @@ struct TileFilter {
       OutOfTile<I>(points, half[i]);
     }
 #pragma GCC unroll 8
-    for (int q = 0; q < 8; ++q) {
+    for (int q = 0; q < kSide; ++q) {
       V points[T], column[kSide];
 #pragma GCC unroll 8
-      for (int i = 0; i < T; ++i) points[i] = half[i][q < kSide ? q : 0];
-      if (q < kSide) OutOfTile<I>(points, column);
+      for (int i = 0; i < T; ++i) points[i] = half[i][q];
+      OutOfTile<I>(points, column);
 #pragma GCC unroll 8
-      for (int i = 0; i < kSide; ++i)
-        out[i][q] = q < kSide ? Leaky<I>(I::Add(column[i], bias), slope) : I::Set(0);
+      for (int i = 0; i < kSide; ++i) column[i] = I::Add(column[i], bias);
+      ApplyToChannel<I>(j.last, channel, column);
+#pragma GCC unroll 8
+      for (int i = 0; i < kSide; ++i) out[i][q] = column[i];
+    }
+#pragma GCC unroll 8
+    for (int i = 0; i < kSide; ++i) {
+#pragma GCC unroll 8
+      for (int q = kSide; q < 8; ++q) out[i][q] = I::Set(0);
     }
   }
 
@@ -184,7 +212,6 @@ struct TileFilter {
   static void AllOutOf(const ConvJob& j, const TileRange& range, const float* products) {
     const int channels = Padded(range.end - range.begin), across = Across(j);
     const int64_t made = Apart(channels, range.count), pitch = j.out.row_stride;
-    const V slope = I::Set(j.slope);
     for (int t = 0; t < range.count; t += kLanes) {
       const int count = static_cast<int>(Min(kLanes, range.count - t));
       int ys[kLanes], xs[kLanes];
@@ -200,7 +227,7 @@ struct TileFilter {
             __builtin_prefetch(plane + j.out.plane_stride + (ys[k] + i) * pitch + xs[k], 1);
         }
         V out[kSide][8];
-        OutOf(from, made, I::Set(j.bias[c]), slope, out);
+        OutOf(j, c, from, made, out);
         for (int i = 0; i < kSide; ++i) {
           Transpose<I>(out[i]);
           for (int half = 0; half < kLanes; half += 8) {

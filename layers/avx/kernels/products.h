@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layers/avx/kernels/last_step.inl"
 #include "layers/avx/kernels/vector8.h"
 
 // Sums of products, the heart of most kernels: O outputs x N vectors of columns, which stay in
@@ -9,12 +10,6 @@ namespace {
 
 ZEM_ALWAYS_INLINE int64_t Min(int64_t a, int64_t b) { return a < b ? a : b; }
 ZEM_ALWAYS_INLINE int64_t Max(int64_t a, int64_t b) { return a > b ? a : b; }
-
-// y where it is not below 0, else slope * y: a slope of 0 makes a ReLU, one of 1 changes nothing.
-template <class I>
-ZEM_ALWAYS_INLINE typename I::V Leaky(typename I::V y, typename I::V slope) {
-  return I::Max(I::Mul(y, slope), y);
-}
 
 // Calls run with n as a constant: 1 to kMost, which stands for all that is more.
 template <int kMost, class Run>
@@ -40,11 +35,12 @@ struct Taps {
 // Where finished sums go.
 struct Target {
   float* data;
-  int64_t plane;    // from an output to the next
-  int64_t columns;  // and no more, up to a multiple of 8
-  int outputs;      // and no more
-  const float* bias;
-  float slope;
+  int64_t plane;      // from an output to the next
+  int64_t columns;    // and no more, up to a multiple of 8
+  int outputs;        // and no more
+  const float* bias;  // of all channels
+  const LastStep* last;
+  int channel;  // of the first output
 };
 
 template <class I, int O, int N, class Source>
@@ -69,23 +65,23 @@ template <class I, int O, int N, class Source>
 #pragma GCC unroll 16
   for (int o = 0; o < O; ++o) {
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) sums[o][v] = I::Set(to.bias[o]);
+    for (int v = 0; v < N; ++v) sums[o][v] = I::Set(to.bias[to.channel + o]);
   }
   Accumulate<I, O, N>(products, w, in, sums);
-  const typename I::V slope = I::Set(to.slope);
   const int64_t columns = to.columns;
 #pragma GCC unroll 16
   for (int o = 0; o < O; ++o) {
     if (o >= to.outputs) return;
+    ApplyToChannel<I>(*to.last, to.channel + o, sums[o]);
     float* out = to.data + o * to.plane;
 #pragma GCC unroll 16
     for (int v = 0; v < N; ++v) {
-      I::StoreFirst(out + v * I::kLanes, Leaky<I>(sums[o][v], slope), columns - v * I::kLanes);
+      I::StoreFirst(out + v * I::kLanes, sums[o][v], columns - v * I::kLanes);
     }
   }
 }
 
-// Without bias and ReLU, to a panel that has room for everything.
+// Without bias and last step, to a panel that has room for everything.
 template <class I, int O, int N, class Source>
 [[gnu::noinline]] void RawProducts(int products, const float* w, Source in, float* panel,
                                    int64_t step) {
@@ -137,7 +133,7 @@ ZEM_ALWAYS_INLINE void Block(int width, int products, const float* w, Source in,
   });
 }
 
-// The same for 4 outputs and more, without bias and ReLU.
+// The same for 4 outputs and more, without bias and last step.
 template <class I, class Source>
 ZEM_ALWAYS_INLINE void RawBlock(int width, int64_t vectors, int products, const float* w, Source in,
                                 float* panel) {

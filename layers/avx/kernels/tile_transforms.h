@@ -29,6 +29,29 @@ double KernelAt(int i, const Number* kernel, int step) {
   return sum * TilePoints<T>::factor[i];
 }
 
+// The same for eight kernels in floats. Never fused: every vector type gets the same weights.
+template <int T, int K>
+ZEM_ALWAYS_INLINE __m256 KernelsAt(int i, const __m256* kernels, int step) {
+  __m256 sum = kernels[(K - 1) * step];
+  if (i == T - 1) return sum;
+#pragma GCC unroll 8
+  for (int k = K - 2; k >= 0; --k)
+    sum = sum * static_cast<float>(TilePoints<T>::at[i]) + kernels[k * step];
+  return sum * static_cast<float>(TilePoints<T>::factor[i]);
+}
+
+// Along both axes; kernels and points lie row after row.
+template <int T, int K>
+void KernelsIntoTile(const __m256 (&kernels)[K * K], __m256 (&points)[T * T]) {
+  for (int i = 0; i < T; ++i) {
+    __m256 row[K];
+#pragma GCC unroll 8
+    for (int x = 0; x < K; ++x) row[x] = KernelsAt<T, K>(i, kernels + x, K);
+#pragma GCC unroll 8
+    for (int q = 0; q < T; ++q) points[i * T + q] = KernelsAt<T, K>(q, row, 1);
+  }
+}
+
 template <class I>
 ZEM_ALWAYS_INLINE void IntoTile(typename I::V (&x)[6]) {
   using V = typename I::V;

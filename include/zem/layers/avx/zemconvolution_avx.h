@@ -1,14 +1,16 @@
 #pragma once
 
 #include "zem/layers/cpu/zemconvolution.h"
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 
+struct ConvAVXState;
 struct ConvForms;
 struct ConvGeometry;
 
 // Every run asks the table of layers/avx/conv_rules.cpp for the routine that fits its frame.
-class ZEM_API ZEMConvolutionAVX : public ZEMConvolution {
+class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
  public:
   ZEMConvolutionAVX();
   ~ZEMConvolutionAVX() override;
@@ -17,13 +19,25 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution {
                         Tensors& outputs) override;
   ZEMErrorCode_ Clear() override;
 
+  bool may_make_rows() const override;
+  bool may_take_rows() const override;
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override;
+
   ConvGeometry geometry() const;
 
  private:
-  bool TakesPlainRoad(const ZEMTensor& input) const;
-  void RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
+  friend class ZEMDeconvolutionAVX;  // runs the kernel in parts
+  struct Kept;
 
-  std::unique_ptr<ConvForms> forms_;
+  bool TakesPlainRoad(const ZEMTensor& input) const;
+  ZEMErrorCode_ Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Tensors& inputs,
+                    Tensors& outputs, Merging& merging);
+  ConvAVXState StateFor(ZEMRTResource& rt, const ConvGeometry& geometry, int inputs);
+  void RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                  Merging& merging);
+
+  std::unique_ptr<Kept> kept_;
 };
 
 }  // namespace zem

@@ -7,6 +7,8 @@
 
 namespace zem {
 
+struct Merging;
+
 // The JSON parameters of an inner layer that doesn't read the composite's own keys. It gets these
 // and no others.
 struct InnerParams {
@@ -76,6 +78,11 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   // The sum of the inner layers' work, each on the composite's own inputs and outputs.
   ZEMErrorCode_ CalcInnerGflops(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                                 Tensors& outputs, LayerStats& stats) const;
+  // Forward for a composite that is a MergeableLayer: its inner layers get the offers.
+  ZEMErrorCode_ RunMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                          Tensors& outputs, Merging& outer);
+  bool LastMayMakeRows() const;
+  bool MayTakeRows(size_t index) const;
 
   InnerLayers inner_;
 
@@ -95,9 +102,12 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   template <typename Work>
   ZEMErrorCode_ ForEach(Tensors* inputs, Tensors& outputs, Work work);
   bool ChangesPrevious(size_t index) const;
+  size_t MakerOfOutputs() const;  // those behind it only change them
+  ZEMErrorCode_ LogFailure(const InnerLayer& part, ZEMErrorCode_ code) const;
 
-  std::vector<Tensors> results_;  // of the inner layers that don't write the outputs: one tensor
-  Tensors taken_;                 // by the running layer, from several others
+  std::vector<Tensors> results_;   // of the inner layers that don't write the outputs: one tensor
+  Tensors taken_;                  // by the running layer, from several others
+  std::vector<ZEMLayer*> behind_;  // what it is offered
 };
 
 }  // namespace zem

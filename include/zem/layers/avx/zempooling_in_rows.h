@@ -1,0 +1,30 @@
+#pragma once
+
+#include "zem/layers/cpu/zempooling.h"
+#include "zem/net/zemmergeablelayer.h"
+
+namespace zem {
+
+// Pooling between convolutions: maxima of 2x2 windows at stride 2 take the rows of the layer in
+// front and hand theirs on. All else is left to the base.
+class ZEM_API ZEMPoolingInRows : public ZEMPooling, public MergeableLayer {
+ public:
+  ZEMPoolingInRows();
+  ~ZEMPoolingInRows() override;
+
+  bool may_make_rows() const override { return Halves(); }
+  bool may_take_rows() const override { return Halves(); }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override;
+
+ private:
+  class Halving;
+
+  bool Halves() const;
+  // Not where a last window reaches over the edge.
+  bool HalvesFrame(const Tensors& inputs);
+
+  std::unique_ptr<Halving> rows_;
+};
+
+}  // namespace zem

@@ -1,0 +1,91 @@
+#include "layers/avx/last_step.h"
+
+#include <cmath>
+#include <typeinfo>
+
+#include "zem/layers/avx/zemclip_avx.h"
+#include "zem/layers/avx/zemprelu_avx.h"
+#include "zem/layers/avx/zemrelu_avx.h"
+#include "zem/layers/avx/zemscale_avx.h"
+#include "zem/layers/avx/zemtorchbn_avx.h"
+
+namespace zem {
+namespace {
+
+bool AddBounds(float low, float high, LastStep& step) {
+  step.activation = LastStep::kBounds;
+  step.low = low;
+  step.high = high;
+  return true;
+}
+
+bool AddSlope(float slope, LastStep& step) {
+  step.activation = LastStep::kSlope;
+  step.slope = slope;
+  return true;
+}
+
+bool Add(const ZEMScale& scale, int channels, LastStep& step) {
+  const float* addends = scale.has_bias() ? scale.bias().get() : nullptr;
+  const bool loaded = scale.scale() && (addends || !scale.has_bias());
+  if (!loaded || scale.input_channel_cnt() < channels || step.scale_count == LastStep::kMostScales)
+    return false;
+  step.scales[step.scale_count++] = {scale.scale().get(), addends};
+  return true;
+}
+
+bool Add(const ZEMTorchBn& norm, int channels, LastStep& step) {
+  return norm.scale() && Add(*norm.scale(), channels, step);
+}
+
+bool Add(const ZEMReLU& relu, int, LastStep& step) {
+  if (relu.is_bounded()) return AddBounds(0, relu.slope(), step);
+  if (relu.layer_type() != "ReLU") return false;
+  return relu.slope() == 0 ? AddBounds(0, INFINITY, step) : AddSlope(relu.slope(), step);
+}
+
+bool Add(const ZEMPReLU& prelu, int channels, LastStep& step) {
+  const float* slopes = prelu.slope_data().get();
+  if (slopes && prelu.num_slope() == 1) return AddSlope(*slopes, step);
+  if (!slopes || prelu.num_slope() < channels) return false;
+  step.activation = LastStep::kSlopes;
+  step.slopes = slopes;
+  return true;
+}
+
+bool Add(const ZEMClip& clip, int, LastStep& step) {
+  return AddBounds(clip.min(), clip.max(), step);
+}
+
+template <class... Plain>
+bool AddAsOneOf(const ZEMLayer& layer, int channels, LastStep& step) {
+  const auto add = [&](const auto* known) { return known && Add(*known, channels, step); };
+  return (add(dynamic_cast<const Plain*>(&layer)) || ...);
+}
+
+// A class that derives from one of them may compute anything.
+template <class... Class>
+bool IsOneOf(const ZEMLayer& layer) {
+  return ((typeid(layer) == typeid(Class)) || ...);
+}
+
+}  // namespace
+
+bool AddToLastStep(const ZEMLayer& layer, int channels, LastStep& step) {
+  return step.activation == LastStep::kNone &&
+         AddAsOneOf<ZEMReLU, ZEMPReLU, ZEMScale, ZEMTorchBn, ZEMClip>(layer, channels, step);
+}
+
+int TakeIntoLastStep(std::span<ZEMLayer* const> layers, int channels, LastStep& step) {
+  int taken = 0;
+  for (const ZEMLayer* layer : layers) {
+    if (!IsOneOf<ZEMReLUAVX, ZEMPReLUAVX, ZEMScaleAVX, ZEMTorchBnAVX, ZEMClipAVX>(*layer) ||
+        !AddToLastStep(*layer, channels, step)) {
+      break;
+    }
+    ++taken;
+  }
+  return taken;
+}
+
+}  // namespace zem

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <span>
+
+#include "layers/avx/kernels/last_step.h"
+
+namespace zem {
+
+class ZEMLayer;
+
+// Adds a layer's formula, with the numbers that it has now, to a step for `channels` channels.
+// False, and nothing is changed, where the step has no room for it, the layer isn't a Scale,
+// TorchBn, ReLU, PReLU or Clip, or its numbers don't fit: then it runs, or refuses, by itself. The
+// caller must know that the layer's class computes that formula.
+bool AddToLastStep(const ZEMLayer& layer, int channels, LastStep& step);
+
+// The same for layers in their order, up to the first that isn't one of mode 2's own or can't be
+// added. Answers how many were.
+int TakeIntoLastStep(std::span<ZEMLayer* const> layers, int channels, LastStep& step);
+
+}  // namespace zem

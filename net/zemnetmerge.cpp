@@ -1,0 +1,68 @@
+// Which layers of a net are offered their neighbours' work.
+#include "net/net_walk.h"
+#include "zem/net/zemmergeablelayer.h"
+
+namespace zem {
+namespace {
+
+// Any of them may decline, so the memory plan keeps the inputs of all.
+constexpr int kMostWaiting = 3;
+
+}  // namespace
+
+// Asked once, so that the memory plan and every run go by the same answers.
+void ZEMNet::FindMergeableLayers() {
+  for (Blob& blob : blobs_) {
+    blob.mergeable = blob.producer ? MergeableLayer::Of(*blob.producer) : nullptr;
+    blob.makes_rows = blob.mergeable && blob.mergeable->may_make_rows();
+    blob.takes_rows = blob.mergeable && blob.mergeable->may_take_rows();
+  }
+}
+
+const ZEMNet::Blob* ZEMNet::OnlyOutputOf(ZEMLayer& layer) const {
+  if (layer.input_blob_idx().size() != 1 || layer.output_blob_idx().size() != 1) return nullptr;
+  const Blob& blob = blobs_[layer.output_blob_idx().front()];
+  return blob.producer.get() == &layer ? &blob : nullptr;
+}
+
+bool ZEMNet::OnlyFeedsNext(size_t at) const {
+  if (at + 1 == order_.size()) return false;
+  ZEMLayer &layer = *order_[at], &next = *order_[at + 1];
+  const Blob* blob = OnlyOutputOf(layer);
+  return blob && blob->consumer_cnt == 1 && !blob->requested && OnlyOutputOf(next) &&
+         next.input_blob_idx().front() == layer.output_blob_idx().front();
+}
+
+void ZEMNet::MakeOffers(const CalcGraph& graph) {
+  order_.clear();
+  ForEachLayer(graph, [&](ZEMLayer& layer) {
+    order_.push_back(&layer);
+    return ZEM_OK;
+  });
+  offers_.assign(order_.size(), {});
+  int waiting = 0;
+  for (size_t at = 0; at < order_.size(); ++at) {
+    const Blob* output = OnlyOutputOf(*order_[at]);
+    if (!output || !output->mergeable) continue;
+    Offer& offer = offers_[at];
+    offer.layer = output->mergeable;
+    for (; OnlyFeedsNext(at) && RunsInplace(*order_[at + 1]); ++at) ++offer.behind;
+    offer.may_wait = output->makes_rows && waiting < kMostWaiting && OnlyFeedsNext(at) &&
+                     OnlyOutputOf(*order_[at + 1])->takes_rows;
+    waiting = offer.may_wait ? waiting + 1 : 0;
+  }
+}
+
+void ZEMNet::KeepInputsOfWaitingLayers(const CalcGraph& graph, int start,
+                                       std::vector<int>& needed_until) {
+  MakeOffers(graph);
+  for (size_t at = 0; at < order_.size(); ++at) {
+    if (!offers_[at].may_wait) continue;
+    size_t last = at;
+    while (offers_[last].may_wait) last += offers_[last].behind + 1;
+    int& until = needed_until[order_[at]->input_blob_idx().front()];
+    until = std::max(until, start + static_cast<int>(last));
+  }
+}
+
+}  // namespace zem

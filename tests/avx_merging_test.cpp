@@ -1,0 +1,278 @@
+// Layers that do their neighbours' work must give the bits of those that don't.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <iterator>
+#include <optional>
+#include <random>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+#include "tests/blob_tensor.h"
+#include "tests/test_support.h"
+#include "zem/core/zempublicfunc.h"
+#include "zem/layers/avx/zemcomposites_avx.h"
+#include "zem/net/zemlayerreg.h"
+
+namespace zem::test {
+namespace {
+
+// Any NaN is as good as another; 0 isn't -0.
+testing::AssertionResult Same(const Blob& a, const Blob& b) {
+  if (a.values.size() != b.values.size()) return testing::AssertionFailure() << "sizes differ";
+  for (size_t i = 0; i < a.values.size(); ++i) {
+    const float x = a.values[i], y = b.values[i];
+    if (std::bit_cast<uint32_t>(x) != std::bit_cast<uint32_t>(y) &&
+        !(std::isnan(x) && std::isnan(y)))
+      return testing::AssertionFailure() << x << " and " << y << " at " << i;
+  }
+  return testing::AssertionSuccess();
+}
+
+std::string Tokens(std::initializer_list<int> values) {
+  std::string text;
+  for (const int value : values) text += std::to_string(value) + " ";
+  return text;
+}
+
+struct Piece {
+  std::string type, params, weights = {};
+};
+
+std::string Numbers(int count, uint32_t seed, float factor = 1, float addend = 0) {
+  std::vector<float> values = Noise(1, 1, 1, count, seed).values;
+  for (float& value : values) value = value * factor + addend;
+  return Floats(values);
+}
+
+Piece Conv(int inputs, int outputs, int kernel, int stride = 1, int group = 1) {
+  const int products = inputs / group * kernel * kernel;
+  return {"Convolution",
+          Tokens({outputs, kernel, stride, kernel / 2, 1, group, outputs * products}),
+          Word(0) + Numbers(outputs * products, inputs, std::sqrt(3.0f / products)) +
+              Numbers(outputs, kernel)};
+}
+Piece Norm(int c) { return {"TorchBn", Tokens({c, 0}), Numbers(c, 3) + Numbers(c, 4, 0.5, 1)}; }
+Piece Scale(int c, bool bias) { return {"Scale", Tokens({c, bias}), Numbers(c + bias * c, 5)}; }
+Piece Slopes(int c) { return {"PReLU", Tokens({c}), Numbers(c, 6, 2)}; }
+
+// A layer of mode 2 without a net.
+std::shared_ptr<ZEMLayer> Load(const Piece& piece) {
+  InitLayerMap();
+  const auto layer =
+      ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_AVX).at(piece.type)();
+  layer->set_layer_type(piece.type);
+  std::istringstream params(piece.params), weights(piece.weights);
+  std::list<std::string> tokens{std::istream_iterator<std::string>(params), {}};
+  EXPECT_EQ(ZEM_OK, layer->LoadParam(tokens, true)) << piece.type;
+  EXPECT_EQ(ZEM_OK, layer->LoadBin(weights));
+  EXPECT_EQ(ZEM_OK, layer->SyncParamToDev());
+  return layer;
+}
+
+Blob Apply(ZEMLayer& layer, const Blob& input, Merging* merging = nullptr) {
+  const Resource resource;
+  ZEMLayer::Tensors in = {TensorOf(resource, input)}, out = {std::make_shared<ZEMTensor>()};
+  EXPECT_EQ(ZEM_OK, merging
+                        ? MergeableLayer::Of(layer)->ForwardMerged(resource.rt(), in, out, *merging)
+                        : layer.Forward(resource.rt(), false, in, out));
+  return BlobOf(resource, *out[0]);
+}
+
+class AvxMerging : public testing::Test {
+  void SetUp() override {
+    if (!UseAvx2()) GTEST_SKIP() << "the processor lacks AVX2";
+  }
+};
+
+TEST_F(AvxMerging, EveryKernelStoresWhatTheLayersBehindItWouldMake) {
+  constexpr int c = 19;
+  const struct {
+    Piece conv;
+    int inputs, width;
+  } kernels[] = {{Conv(8, c, 3), 8, 24},       {Conv(3, c, 3), 3, 21},
+                 {Conv(5, c, 1), 5, 21},       {Conv(5, c, 1), 5, 3},
+                 {Conv(c, c, 3, 1, c), c, 37}, {Conv(c, c, 7, 1, c), c, 9},
+                 {Conv(4, c, 3, 2), 4, 21}};
+  const struct {
+    std::vector<Piece> behind;
+    int taken;
+  } tails[] = {
+      {{{"ReLU", "0"}}, 1},
+      {{{"ReLU", "-1.5"}}, 1},
+      {{{"ReLUX", "0.5"}, {"ReLU", "2"}}, 1},
+      {{{"Clip", "0.5 -0.25"}}, 1},
+      {{Slopes(1), Scale(c, true)}, 1},
+      {{Norm(c), Scale(c, false), Slopes(c)}, 3},
+      {{{"Scale", Tokens({c, 0}), Numbers(c, 1, 0)}}, 1},  // -0 + 0
+      {{Scale(c, true), Norm(c), Scale(c, true)}, 2},
+      {{{"ELU", "1"}, {"ReLU", "0"}}, 0},
+      {{Scale(c - 1, true)}, 0},
+      {{Slopes(c - 1)}, 0},
+  };
+  WithEachVectorType([&](const char* lanes) {
+    for (const auto& kernel : kernels) {
+      Blob input = Noise(1, kernel.inputs, 18, kernel.width);
+      input.values[0] = NAN;
+      input.values[9 * kernel.width] = INFINITY;
+      input.values.back() = -INFINITY;
+      const auto conv = Load(kernel.conv);
+      for (const auto& tail : tails) {
+        std::vector<std::shared_ptr<ZEMLayer>> layers;
+        std::vector<ZEMLayer*> behind;
+        for (const Piece& piece : tail.behind)
+          behind.push_back(layers.emplace_back(Load(piece)).get());
+        Blob expected = Apply(*conv, input);
+        for (int i = 0; i < tail.taken; ++i) expected = Apply(*behind[i], expected);
+        Merging merging = {behind};
+        EXPECT_TRUE(Same(expected, Apply(*conv, input, &merging)))
+            << lanes << ", " << kernel.conv.params << tail.behind[0].type;
+        EXPECT_EQ(tail.taken, merging.taken);
+      }
+    }
+  });
+}
+
+TEST_F(AvxMerging, ACompositeFollowsItsInnerLayersChanges) {
+  const Piece conv = Conv(8, 8, 3);
+  const auto layer = Load({"ConvolutionReLU", conv.params + "0", conv.weights});
+  auto& composite = dynamic_cast<ZEMConvBnScaleReLUAVX&>(*layer);
+  const Blob input = Noise(1, 8, 12, 24);
+  Apply(composite, input);
+  composite.relu()->set_slope(3);
+  const Piece other = {conv.type, conv.params, Numbers(conv.weights.size() / 4, 9)};
+  std::istringstream weights(other.weights);
+  ASSERT_EQ(ZEM_OK, composite.LoadBin(weights));
+  EXPECT_TRUE(
+      Same(Apply(*Load({"ReLU", "3"}), Apply(*Load(other), input)), Apply(composite, input)));
+}
+
+TEST_F(AvxMerging, AWaitingOutputIsOnlyWrittenForALayerThatDeclinesItsRows) {
+  const Blob input = Noise(2, 6, 10, 20);
+  const auto first = Load(Conv(6, 6, 3, 1, 6));
+  for (const Piece& piece : {Conv(6, 9, 1), Piece{"Pooling", "0 2 2 0 0"}}) {
+    for (const bool switched_off : {false, true}) {
+      const Blob between = Apply(*first, input);
+      const auto second = Load(piece);
+      const Resource resource;
+      ZEMLayer::Tensors a = {TensorOf(resource, input)}, b = {TensorOf(resource, input)},
+                        c = {std::make_shared<ZEMTensor>()};
+      Merging offer = {.may_wait = true};
+      ASSERT_EQ(ZEM_OK, MergeableLayer::Of(*first)->ForwardMerged(resource.rt(), a, b, offer));
+      ASSERT_TRUE(offer.waiting);
+
+      std::optional<RuledOut> plain;
+      if (switched_off) plain.emplace(std::initializer_list<int>{ZEMRUNNINGMODE_AVX});
+      Merging next = {.before = offer.waiting};
+      ASSERT_EQ(ZEM_OK, MergeableLayer::Of(*second)->ForwardMerged(resource.rt(), b, c, next));
+      EXPECT_TRUE(Same(Apply(*second, between), BlobOf(resource, *c[0])));
+      EXPECT_TRUE(Same(switched_off ? between : input, BlobOf(resource, *b[0])));
+    }
+  }
+}
+
+// Chains of what merges, with branches, concatenations and other data types between them. `apart`
+// is the same net without composites, all of whose blobs are outputs: so nothing merges there.
+class RandomNet {
+ public:
+  explicit RandomNet(uint32_t seed) : random_(seed) {
+    for (int i = 0, count = 4 + Below(30); i < count; ++i) Grow();
+    merged.outputs = {blobs_.back().name};
+    if (const Shape& other = blobs_[Below(blobs_.size() - 1)]; other.name != "in")
+      merged.outputs.push_back(other.name);
+    merged.inplace = Below(4) > 0;
+    merged.training_tool = apart.training_tool = 2 + Below(2);
+  }
+
+  Net merged = {"Input in 0 1 in\n", {"in"}, {}, "", ZEMRUNNINGMODE_AVX};
+  Net apart = merged;
+
+ private:
+  struct Shape {
+    std::string name;
+    int c, halved;
+  };
+
+  int Below(size_t limit) { return static_cast<int>(random_() % limit); }
+
+  static void AddLine(Net& net, const Piece& piece, const std::string& from,
+                      const std::string& to) {
+    const int inputs = piece.type == "Concat" ? 2 : 1;
+    net.text += piece.type + " " + to + " " + Tokens({inputs, 1}) + from + " " + to + " " +
+                piece.params + "\n";
+    net.weights += piece.weights;
+  }
+
+  void Add(const Shape& from, int c, const std::vector<Piece>& pieces, const char* type = nullptr) {
+    const std::string name = "b" + std::to_string(blobs_.size());
+    Piece whole = {type ? type : pieces[0].type, ""};
+    std::string last = from.name;
+    for (const Piece& piece : pieces) {
+      whole.params += piece.params + " ";
+      whole.weights += piece.weights;
+      apart.outputs.push_back(&piece == &pieces.back() ? name : name + piece.type);
+      AddLine(apart, piece, last, apart.outputs.back());
+      last = apart.outputs.back();
+    }
+    AddLine(merged, whole, from.name, name);
+    blobs_.push_back({name, c, from.halved + (whole.type == "Pooling")});
+  }
+
+  void Grow() {
+    const Shape from = Below(8) ? blobs_.back() : blobs_[Below(blobs_.size())];
+    const Shape other = blobs_[Below(blobs_.size())];
+    const int c = from.c, made = 2 + Below(12), pick = Below(16);
+    if (pick < 4) return Add(from, made, {Conv(c, made, 1)});
+    if (pick < 6) return Add(from, c, {Conv(c, c, 3 + 2 * Below(2), 1, c)});
+    if (pick == 6) return Add(from, made, {Conv(c, made, 3)});
+    if (pick == 7) return Add(from, made, {Conv(c, made, 1), {"ReLU", "0.25"}}, "ConvolutionReLU");
+    if (pick == 8) {
+      return Add(from, c, {Conv(c, c, 3, 1, c), Norm(c), Scale(c, true)}, "ConvTorchBnScale");
+    }
+    if (pick < 11 && from.halved < 3) return Add(from, c, {{"Pooling", "0 2 2 0 0"}});
+    if (pick == 11 && other.halved == from.halved && other.name != from.name && c + other.c < 40)
+      return Add({from.name + " " + other.name, 0, from.halved}, c + other.c, {{"Concat", ""}});
+    if (pick == 12) {  // the layer of net_memory_test.cpp, which reads and writes other types
+      return Add(from, c, {{"TestMix", Tokens({ZEM_FP32_NC8X, ZEM_FP32_NC8X, 1, Below(2)})}});
+    }
+    const Piece pointwise[] = {{"ReLU", "0"}, Slopes(c), Scale(c, true), {"ELU", "1"}};
+    Add(from, c, {pointwise[Below(4)]});
+  }
+
+  std::mt19937 random_;
+  std::vector<Shape> blobs_ = {{"in", 3, 0}};
+};
+
+TEST_F(AvxMerging, RandomNetsGiveTheBitsOfTheirLayersOneByOne) {
+  const Context context(3);
+  for (uint32_t seed = 0; seed < 60 && !HasFailure(); ++seed) {
+    const RandomNet net(seed);
+    // The second size finds the first one's net in the pool. A few are large enough for threads.
+    for (const Blob& input :
+         {Noise(1 + seed % 2, 3, 9, 35), Noise(1, 3, seed % 8 ? 16 : 120, 72)}) {
+      Engine engine(context, net.merged, {input});
+      const Context own;
+      Engine one_by_one(own, net.apart, {input});
+      const auto check = [&] {
+        std::vector<Blob> all, outputs;
+        ASSERT_EQ(ZEM_OK, one_by_one.Run({input}, all)) << net.apart.text;
+        for (int run = 0; run < 2; ++run) {
+          ASSERT_EQ(ZEM_OK, engine.Run({input}, outputs)) << net.merged.text;
+          for (size_t i = 0; i < outputs.size(); ++i) {
+            const auto at = std::ranges::find(net.apart.outputs, net.merged.outputs[i]);
+            ASSERT_TRUE(Same(all[at - net.apart.outputs.begin()], outputs[i])) << *at << " of\n"
+                                                                               << net.merged.text;
+          }
+        }
+      };
+      check();
+      if (seed % 6 != 1) continue;
+      const RuledOut plain({ZEMRUNNINGMODE_AVX});
+      check();
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zem::test
