@@ -32,5 +32,6 @@ void RegisterLayerRows(const LayerRow (&rows)[N]) {
 void RegisterCpuLayers();
 void RegisterQuantLayers();
 void RegisterAvxLayers();
+void RegisterBlockedLayers();
 
 }  // namespace zem

@@ -84,6 +84,7 @@ ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
   RegisterQuantLayers();
   RegisterAvxLayers();
+  RegisterBlockedLayers();
   return ZEM_OK;
 }
 

@@ -24,6 +24,7 @@ Context CpuContext(int thread_count) { return Context(thread_count); }
 constexpr TestedMode kModes[] = {
     {ZEMRUNNINGMODE_C, CpuContext, 0},
     {ZEMRUNNINGMODE_AVX, CpuContext, 1e-5},
+    {ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, CpuContext, 1e-5},
 };
 
 // Stands behind the layer under test, whose output may then lie in its input's memory.

@@ -12,6 +12,8 @@ struct WindowGrid;
 // by the full window, border included.
 class ZEM_API ZEMPooling : public ZEMLayer {
  public:
+  ZEMPooling() { follows_blocks_ = true; }
+
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMErrorCode_ Clear() override;
@@ -39,6 +41,9 @@ class ZEM_API ZEMPooling : public ZEMLayer {
                                Tensors& outputs, std::shared_ptr<ZEMBuff>& in_buff,
                                std::shared_ptr<ZEMBuff>& out_buff, LogPlace place);
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;
+  // Either form in a channel-blocked type, which UseBlocks allows. It needs no borders.
+  ZEMErrorCode_ PoolInBlocks(ZEMDataType_ type, const std::shared_ptr<ZEMRTResource>& rt,
+                             bool shape_only, Tensors& inputs, Tensors& outputs, LogPlace place);
 
   int pooling_type_ = kMax;
   int kernel_w_ = 0;
