@@ -140,7 +140,8 @@ struct Images {
   ZEM_ALWAYS_INLINE static void PoolWindows(const float* block, Image in, Span down, Span across,
                                             int64_t step, float area, float* to, Ints used) {
     V sums[kPixels];
-    for (V& sum : sums) sum = I::Set(kAverage ? 0 : -FLT_MAX);
+#pragma GCC unroll 8
+    for (int p = 0; p < kPixels; ++p) sums[p] = I::Set(kAverage ? 0 : -FLT_MAX);
     const auto along = [&](Span span, int size, auto work) {
       for (int64_t i = span.first; i < span.end; ++i) work(i);
       if (kPixels == 1) {
@@ -148,14 +149,19 @@ struct Images {
       }
     };
     along(down, in.h, [&](int64_t y) {
+      // Rows are added up on their own: one sum over a large plane would lose its digits.
+      V row[kPixels] = {};
       along(across, in.w, [&](int64_t x) {
         const float* from = block + y * in.row_stride() + x * L;
 #pragma GCC unroll 8
         for (int p = 0; p < kPixels; ++p) {
           const V value = I::Load(from + p * step);
-          sums[p] = kAverage ? sums[p] + value : I::Max(value, sums[p]);
+          kAverage ? row[p] += value : sums[p] = I::Max(value, sums[p]);
         }
       });
+      if (!kAverage) return;
+#pragma GCC unroll 8
+      for (int p = 0; p < kPixels; ++p) sums[p] += row[p];
     });
 #pragma GCC unroll 8
     for (int p = 0; p < kPixels; ++p) {
