@@ -71,7 +71,7 @@ bool AddRows() {
                 {"Softmax", "0 0 0", {image}},
                 {"Pooling", "0 2 2 0 0", {image}},
                 {"Pooling", "0 3 2 1 0", {image}},
-                {"Tanh", "", {image}},
+                {"Tanh", "0 0 0", {image}},
                 {"Eltwise", "1 0", {image, image}}});
   AddKernelRows<ConvNC8xTileFMA>();
   AddKernelRows<PointwiseNC8xFMA>();

@@ -86,6 +86,10 @@ template <class I, int kBlocks, int kPixels, bool kBorder, int kStep>
 void SumLanes(const DepthwiseArgs* args) {
   constexpr int L = I::kLanes;
   const DepthwiseArgs& a = *args;
+  // The commonest stride that gets here. With a constant the pixels need no registers to be found.
+  if constexpr (kStep == 0 && kPixels > 2) {
+    if (a.pixel_step == 2 * L) return SumLanes<I, kBlocks, kPixels, kBorder, 2 * L>(args);
+  }
   const int64_t columns = kBorder ? a.tap_columns : a.kernel_w;
   const int64_t step = kStep ? kStep : a.pixel_step;
   SumTile<I, kBlocks, kPixels> tile(a.bias);
