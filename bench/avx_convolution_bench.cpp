@@ -11,7 +11,7 @@ namespace {
 // 8 lanes against oneDNN's 16.
 void RaceConvolution(benchmark::State& state, const ConvShape& s) {
   OneDnn::Require(OneDnn::Isa::kAvx512);
-  const Layer::Setup setup = ConvolutionSetup("Convolution", s, s.kernel / 2);
+  const Layer::Setup setup = SetupOf("Convolution", s, s.kernel / 2);
   RaceAvxLayer(state, setup, {{"onednn", OneDnn::Convolution(s)}});
   const ConvGeometry geometry =
       static_cast<ZEMConvolutionAVX&>(Layer(ZEMRUNNINGMODE_AVX, setup).layer()).geometry();
@@ -22,8 +22,8 @@ void RaceConvolution(benchmark::State& state, const ConvShape& s) {
 // Against its own inner layers, one after the other.
 void RaceComposite(benchmark::State& state, const ConvShape& s) {
   const std::string channels = std::to_string(s.outputs);
-  Layer whole(ZEMRUNNINGMODE_AVX, ConvolutionSetup("ConvTorchBnScaleRelu", s, s.kernel / 2,
-                                                   channels + " 0 " + channels + " 1 0"));
+  Layer whole(ZEMRUNNINGMODE_AVX, SetupOf("ConvTorchBnScaleRelu", s, s.kernel / 2,
+                                          channels + " 0 " + channels + " 1 0"));
   Race(state, [&] { whole.Run(); }, {{"layer_by_layer", [&] {
                                         static_cast<ZEMCompositeLayer&>(whole.layer())
                                             .ZEMCompositeLayer::Forward(
@@ -53,7 +53,7 @@ bool AddRows() {
   for (const ConvShape& s : {ConvShape{64, 32, 64, 64, 4, 2}, ConvShape{64, 32, 64, 64, 2, 2},
                              ConvShape{56, 3, 64, 64, 9, 3}}) {
     AddRow("AvxDeconv/" + NameOf(s), [=](benchmark::State& state) {
-      RaceAvxLayer(state, ConvolutionSetup("Deconvolution", s, (s.kernel - s.stride) / 2));
+      RaceAvxLayer(state, SetupOf("Deconvolution", s, (s.kernel - s.stride) / 2));
     });
   }
   AddNetRows("AvxNet", ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_C);

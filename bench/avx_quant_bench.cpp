@@ -16,8 +16,8 @@ constexpr ZEMRunningMode_ kUint8 = ZEMRUNNINGMODE_QAT_AVX2_UINT8;
 enum class Road { kAvx2, kVnni, kAvx512Vnni };
 
 // Codes within +-`most`, unless that is 0.
-Layer::Setup SetupOf(const ConvShape& s, int most = 0) {
-  Layer::Setup setup = ConvolutionSetup("Convolution", s, s.kernel / 2);
+Layer::Setup CodesOf(const ConvShape& s, int most = 0) {
+  Layer::Setup setup = SetupOf("Convolution", s, s.kernel / 2);
   std::mt19937 random;
   for (int64_t i = 0; most > 0 && i < setup.weights; ++i)
     setup.file += static_cast<char>(random() % (2 * most + 1) - most);
@@ -36,8 +36,8 @@ void RaceConvolution(benchmark::State& state, ZEMRunningMode_ mode, const ConvSh
   OneDnn::Require(road == Road::kAvx2   ? OneDnn::Isa::kAvx2
                   : road == Road::kVnni ? OneDnn::Isa::kAvxVnni
                                         : OneDnn::Isa::kAvx512);
-  Layer codes(mode, SetupOf(s, most));
-  Layer floats(ZEMRUNNINGMODE_AVX, SetupOf(s));
+  Layer codes(mode, CodesOf(s, most));
+  Layer floats(ZEMRUNNINGMODE_AVX, CodesOf(s));
   Race(state, [&] { codes.Run(); },
        {{"onednn", OneDnn::Convolution(s, mode == kInt8 ? OneDnn::Type::s8 : OneDnn::Type::u8)},
         {"onednn_fp32", OneDnn::Convolution(s)},
@@ -47,7 +47,7 @@ void RaceConvolution(benchmark::State& state, ZEMRunningMode_ mode, const ConvSh
 // A dilation of 2 sends the AVX convolution to its dense routine.
 void RaceInt8Weights(benchmark::State& state, const ConvShape& s) {
   const test::WithoutFma apart;
-  Layer::Setup setup = SetupOf(s, 127);
+  Layer::Setup setup = CodesOf(s, 127);
   setup.type = "ConvolutionDilated";
   setup.params =
       R"({"has_bias": 1, "kernel_h": 3, "kernel_w": 3, "pad_x": 2, "pad_y": 2, "dilate_x": 2,

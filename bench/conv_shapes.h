@@ -3,6 +3,7 @@
 #include "bench/layer_race.h"
 #include "bench/onednn.h"
 
+// A convolution of one shape as a layer of any mode, and as the name of a row.
 namespace zem::bench {
 
 inline std::string ParamsOf(const ConvShape& s, int pad) {
@@ -14,8 +15,8 @@ inline std::string ParamsOf(const ConvShape& s, int pad) {
   return params;
 }
 
-inline Layer::Setup ConvolutionSetup(const char* type, const ConvShape& s, int pad,
-                                     const std::string& more = "") {
+inline Layer::Setup SetupOf(const char* type, const ConvShape& s, int pad,
+                            const std::string& more = "") {
   const int weights = s.outputs * (s.inputs * s.kernel * s.kernel + 5) + 1;
   return {type, ParamsOf(s, pad) + more, {{1, s.inputs, s.height, s.width}}, weights};
 }

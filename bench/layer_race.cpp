@@ -13,6 +13,7 @@
 #include "zem/engine/zemcontext.h"
 #include "zem/layers/quant/zemquantize.h"
 #include "zem/net/zemlayerreg.h"
+#include "zem/net/zemnet.h"
 
 namespace zem::bench {
 namespace {
@@ -95,7 +96,11 @@ const bool g_quiet = (ZEMSetLogFuncSimple([](int, const char*) {}), true);
 
 Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
   ZEMInitParam_* param = nullptr;
-  Require(ZEMGetInitParam4CPU(setup.threads, &param), "ZEMGetInitParam4CPU");
+  const bool on_device = IsD3DRunningMode(mode);
+  const test::KVConfig key("enable_software_device", on_device ? "1" : "");
+  Require(on_device ? ZEMGetInitParam4D3D(setup.threads, -1, &param)
+                    : ZEMGetInitParam4CPU(setup.threads, &param),
+          "the init parameter");
   Require(ZEMInitialize(param, &context_), "ZEMInitialize");
   rt_ = static_cast<ZEMContextInterface*>(context_)->rt_resource_mgr()->rtresource();
   rt_->set_use_tensor_mem_cache(false);
@@ -103,6 +108,11 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
   InitLayerMap();
   layer_ = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(mode).at(setup.type)();
   layer_->set_layer_type(setup.type);
+  if (on_device) {
+    net_ = std::make_shared<ZEMNet>();
+    net_->set_ctx(static_cast<ZEMContextInterface*>(context_));
+    layer_->set_net(net_);
+  }
   layer_->set_default_thread_cnt(setup.threads);
   Require(LoadParams(*layer_, setup.params), setup.type + " " + setup.params);
   if (IsInt8RunningMode(mode) || IsUint8RunningMode(mode) || IsWtInt8ActFp32RunningMode(mode))
@@ -125,6 +135,7 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
 
 Layer::~Layer() {
   layer_ = nullptr;
+  net_ = nullptr;
   inputs_.clear();
   outputs_.clear();
   rt_ = nullptr;

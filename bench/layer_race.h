@@ -40,6 +40,7 @@ class Layer {
  private:
   void* context_ = nullptr;
   std::shared_ptr<ZEMRTResource> rt_;
+  std::shared_ptr<ZEMNet> net_;  // through which a layer finds its device
   std::shared_ptr<ZEMLayer> layer_;
   ZEMLayer::Tensors inputs_;
   ZEMLayer::Tensors outputs_;

@@ -23,4 +23,10 @@ bool UseAvxVnni() { return ZEMDevInfo::IsSupportAVXVNNIInner() && UseAvx2(); }
 
 bool UseAvx512Vnni() { return ZEMDevInfo::IsSupportAVX512VNNIInner() && UseAvx512(); }
 
+bool UseBlocks(ZEMDataType_ type) {
+  if (type == ZEM_FP32_NC16X) return UseAvx512();
+  if (type == ZEM_FP32_NC4HW4) return UseAvx2();
+  return ZEMDevInfo::IsSupportFMAInner() && UseAvx2() && IsAllowed(ZEMRUNNINGMODE_FMA_NC8HWC8_FP32);
+}
+
 }  // namespace zem

@@ -9,6 +9,7 @@
 
 #include "config/driver_block_lists.h"
 #include "config/support_answer.h"
+#include "core/device_module.h"
 #include "core/guarded.h"
 #include "platform/compute_device.h"
 #include "platform/platform.h"
@@ -22,10 +23,30 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMDevInfo";
 
-bool LoadModule() {
-  if (platform::LoadDeviceModule()) return true;
+bool LoadModule(bool (*load)() = LoadD3D11Module) {
+  if (load()) return true;
   ZEM_LOG(kLogError, kTag, "load d3d11 module fail");
   return false;
+}
+
+// Made, but never run.
+constexpr Program kProbeProgram = {.run = [](ProgramPass&) {}};
+
+bool RunsComputeShaders(const platform::Adapter& adapter) {
+  Ref<ID3D11Device> device;
+  Ref<ID3D11ComputeShader> shader;
+  if (D3D11CreateDevice(&adapter, {0xB000, 0xA100, 0xA000, 0x9300, 0x9200, 0x9100}, device,
+                        nullptr) != S_OK) {
+    ZEM_LOG(kLogError, kTag, "D3D11CreateDevice failed");
+  } else if (!device->CheckFeatureSupport()) {
+    ZEM_LOG(kLogError, kTag, "DirectCompute is not supported by this device\n");
+  } else if (device->GetFeatureLevel() < D3D_FEATURE_LEVEL_11_0) {
+    ZEM_LOG(kLogError, kTag, "feature_level is too lower:%d", device->GetFeatureLevel());
+  } else if (!CreateComputeShader(device, &kProbeProgram, sizeof(kProbeProgram), shader)) {
+    ZEM_LOG(kLogError, kTag, "load kernel binary fail, d3d is not supported.");
+    ZEM_LOG(kLogError, kTag, "isKernelBinaryLoadSuccess fail.");
+  }
+  return shader;
 }
 
 // A list from the host replaces the built-in ones.
@@ -146,6 +167,10 @@ std::string ZEMDevInfo::GetGpuInfoString(int index) {
   const std::vector<platform::Adapter> adapters = platform::EnumerateAdapters();
   if (index < 0 || index >= static_cast<int>(adapters.size())) return "";
   const platform::Adapter& adapter = adapters[index];
+  if (!adapter.answers) {
+    ZEM_LOG(kLogError, kTag, "the index:%d adapter is null", index);
+    return "";
+  }
   std::string version = DriverVersionText(adapter.driver_version);
   std::replace(version.begin(), version.end(), '.', '\n');
   return std::to_string(adapter.vendor_id) + "\n" + adapter.description + "\n" + version + "\n";
@@ -162,8 +187,7 @@ bool ZEMDevInfo::IsDeviceSupportComputeShaders(int index, bool create_device,
   if (IsBlocked(index, *adapter)) return AnswerCode(ZEM_UNSUPPORTED_BLOCKED, code);
   if (!create_device) {
     ZEM_LOG(kLogInfo, kTag, "check d3d only, return ");
-  } else if (!platform::RunsComputeShaders(*adapter)) {
-    ZEM_LOG(kLogError, kTag, "D3D11CreateDevice failed");
+  } else if (!RunsComputeShaders(*adapter)) {
     return false;
   }
   return AnswerCode(ZEM_SUPPORTED, code);
@@ -176,6 +200,7 @@ bool ZEMDevInfo::IsSupportD3DInner(ZEMUnsupportedCode_* code, bool create_device
   int available = 0;
   const std::vector<platform::Adapter> adapters = platform::EnumerateAdapters();
   for (int i = 0; i < static_cast<int>(adapters.size()); ++i) {
+    if (!adapters[i].answers) continue;
     if (!IsDeviceSupportComputeShaders(i, create_device, &adapters[i], nullptr)) {
       ZEM_LOG(kLogInfo, kTag, "the adaptor:%d does not suport the shaders", i);
     } else if (available++ == 0) {
@@ -202,7 +227,7 @@ bool ZEMDevInfo::IsSupportD3D(ZEMUnsupportedCode_* code) {
 bool ZEMDevInfo::IsSupportD3D12Inner(ZEMUnsupportedCode_* code) {
   static std::once_flag once;
   std::call_once(once, [] {
-    _support_d3d12 = platform::TryCreateD3D12Device();
+    _support_d3d12 = TryCreateD3D12Device();
     _check_d3d12 = false;
     ZEM_LOG(kLogInfo, kTag, "load D3D12 module %s.", _support_d3d12 ? "success" : "fail");
   });
@@ -228,7 +253,7 @@ bool ZEMDevInfo::IsSupportDecoderHwaccels() {
     ZEM_LOG(kLogError, kTag, "block DecoderHwaccels in win7-sp1");
     return false;
   }
-  if (!LoadModule()) return false;
+  if (!LoadModule(platform::LoadDeviceModule)) return false;  // the software device decodes nothing
   const std::vector<platform::Adapter> adapters = platform::EnumerateAdapters();
   return std::ranges::all_of(adapters, IsDecoderTrusted);
 }

@@ -4,6 +4,7 @@
 #include <json/json.h>
 
 #include "config/remote_probe.h"
+#include "core/device_module.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zempublicfunc.h"
@@ -17,6 +18,7 @@ std::string DescribeRequest(ZEMRunningMode_ request) {
   Json::Value root;
   root["running_mode"] = request;
   if (IsD3DRunningMode(request) || request == kProbeD3D12) {
+    SendSoftwareDeviceKey(root);
     Json::Value& blocked = root["gpu_block_list"];
     for (const int index : GetGlobalInstance()->core_config().blocked_gpus()) {
       blocked.append(std::to_string(index));

@@ -6,23 +6,14 @@
 
 #include "core/channel_copy.h"
 #include "core/data_types.h"
+#include "core/device_buff.h"
+#include "platform/half.h"
 #include "zem/core/zemlog.h"
 
 namespace zem {
 namespace {
 
 constexpr char kTag[] = "ZEMDataConverter";
-
-float HalfToFloat(uint16_t half) {
-  const uint32_t sign = (half & 0x8000u) << 16;
-  const uint32_t exponent = half >> 10 & 0x1F;
-  const uint32_t mantissa = half & 0x3FF;
-  if (exponent == 0) {
-    return std::bit_cast<float>(sign | std::bit_cast<uint32_t>(mantissa * 0x1p-24f));
-  }
-  const uint32_t float_exponent = exponent == 31 ? 255 : exponent + 112;
-  return std::bit_cast<float>(sign | float_exponent << 23 | mantissa << 13);
-}
 
 uint16_t FloatToHalf(float value) {
   const uint32_t bits = std::bit_cast<uint32_t>(value);
@@ -45,9 +36,13 @@ bool CanConvert(ZEMDataType_ from, ZEMDataType_ to) {
 }
 
 ZEMErrorCode_ ConvertBuff(ZEMBuff& source, ZEMBuff& destination) {
-  const bool in_host_memory = GetDataTypeInfo(source.data_type()).element_size &&
-                              GetDataTypeInfo(destination.data_type()).element_size;
-  if (in_host_memory && !source.Overlaps(destination)) {
+  if (auto* texture = dynamic_cast<DeviceBuff*>(&source)) {
+    return texture->GivePlanes(Fp32View(destination));
+  }
+  if (auto* texture = dynamic_cast<DeviceBuff*>(&destination)) {
+    return texture->TakePlanes(Fp32View(source));
+  }
+  if (!source.Overlaps(destination)) {
     CopyChannels(source.dim(), static_cast<float*>(destination.data()),
                  static_cast<ZEMBuffCpu&>(destination).layout(),
                  static_cast<const float*>(source.data()),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/device_buff.h"
 #include "zem/core/zembuff_fp32.h"
 #include "zem/core/zembuff_int8.h"
 
@@ -108,6 +109,9 @@ constexpr DataTypeInfo kDataTypes[] = {
      .make = Make<ZEMBuffFp32NC16x>,
      .supports = {ZEM_FP32, ZEM_FP32_NC16X},
      .exchanges = {ZEM_FP32, ZEM_FP32_NC16X}},
+    {.type = ZEM_D3D_FP32, .make = MakeBuffD3dFp32},
+    {.type = ZEM_D3D_FP16, .make = MakeBuffD3dFp16},
+    {.type = ZEM_D3D_UINT8, .make = MakeBuffD3dU8},
     // Sized like ZEM_NHWC_INT8, though nothing makes such buffers.
     {.type = Type(41),
      .element_size = 1,

@@ -12,7 +12,6 @@ namespace zem {
 class ZEMContextInterface;
 class ZEMRTResourceMgr;
 
-// Empty when this build has no compute device.
 std::shared_ptr<ZEMRTResourceMgr> MakeD3DResourceMgr(ZEMContextInterface* ctx);
 
 // Engines for one model. One whose initialisation failed is still given; model_desc and extra_param

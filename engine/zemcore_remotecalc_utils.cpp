@@ -3,6 +3,7 @@
 #include <limits>
 #include <string>
 
+#include "core/device_module.h"
 #include "zem/core/zemglobal.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemutils.h"
@@ -83,6 +84,7 @@ ZEMErrorCode_ GenerateInitParamJsonObject(void* ctx, ZEMRunningMode_ mode, Json:
     Json::Value& blocked = out["block_gpu_list"] = Json::arrayValue;
     for (const int index : config.blocked_gpus()) blocked.append(index);
   }
+  SendSoftwareDeviceKey(out);
   if (!IsEnableMemReuse()) out["enable_mem_reuse"] = 0;
   if (!IsEnableMemPingpong()) out["enable_mem_pingpong"] = 0;
   return ZEM_OK;
@@ -109,6 +111,7 @@ ZEMErrorCode_ JsonToZEMInitParam(const Json::Value& in, bool apply_block_list,
               "the mem pingpong is enbled");
   if (type == kInitCpu) return ZEMGetInitParam4CPU(thread_count, out);
 
+  ReceiveSoftwareDeviceKey(in);
   const Json::Value& gpus = in["gpu_list"];
   const int gpu = gpus.isArray() && !gpus.empty() ? gpus[0].asInt() : -1;
   const Json::Value& blocked = in["block_gpu_list"];

@@ -6,6 +6,7 @@
 
 #include <json/json.h>
 
+#include "core/device_module.h"
 #include "core/guarded.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemglobal.h"
@@ -47,6 +48,7 @@ int32_t ZEMCoreRunningModeCheckEntryInit(const _ZEMRCParam* block, void** handle
       ZEM_LOG(kLogError, kTag, "parse data failed");
       return ZEM_FAILED;
     }
+    ReceiveSoftwareDeviceKey(request);
     const Json::Value& blocked = request["gpu_block_list"];
     if (blocked.isArray()) {
       std::vector<std::string> indices;

@@ -32,5 +32,7 @@ void RegisterLayerRows(const LayerRow (&rows)[N]) {
 void RegisterCpuLayers();
 void RegisterQuantLayers();
 void RegisterAvxLayers();
+void RegisterD3dLayers();
+void RegisterBlockedLayers();
 
 }  // namespace zem

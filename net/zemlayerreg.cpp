@@ -84,6 +84,8 @@ ZEMErrorCode_ RegisterAllLayers() {
   RegisterCpuLayers();
   RegisterQuantLayers();
   RegisterAvxLayers();
+  RegisterD3dLayers();
+  RegisterBlockedLayers();
   return ZEM_OK;
 }
 

@@ -14,11 +14,9 @@ std::optional<std::vector<Adapter>>& TestAdapters() {
 
 bool LoadDeviceModule() { return TestAdapters().has_value(); }
 
-std::vector<Adapter> EnumerateAdapters() { return TestAdapters().value_or(std::vector<Adapter>()); }
-
-bool RunsComputeShaders(const Adapter&) { return false; }
-
-bool TryCreateD3D12Device() { return false; }
+std::vector<Adapter> EnumerateAdapters() {
+  return TestAdapters().value_or(std::vector<Adapter>{{.description = "ZEM software device"}});
+}
 
 void SetAdaptersForTest(std::optional<std::vector<Adapter>> adapters) {
   TestAdapters() = std::move(adapters);

@@ -230,7 +230,7 @@ LayerCase Lstm(int inputs, int units, int steps, float bias) {
   const std::string direction = Bytes(RandomCodes(4 * units * (inputs + units), -128, 2)) +
                                 Floats(std::vector<float>(8 * units, bias));
   return With({"LSTM",
-               std::to_string(inputs) + " " + std::to_string(units) + " 1",
+               std::to_string(units) + " " + std::to_string(inputs) + " 1",
                {Noise(1, steps, 1, inputs)},
                {Row({0})},
                direction},

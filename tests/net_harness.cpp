@@ -11,19 +11,42 @@
 #include <gtest/gtest.h>
 #include <json/writer.h>
 
+#include "d3d/zemlayer_d3d.h"
 #include "net/layer_table.h"
+#include "platform/half.h"
 #include "tests/test_support.h"
+#include "zem/core/zempublicfunc.h"
 #include "zem/layers/cpu/zempointwise.h"
 
 namespace zem::test {
 namespace {
 
+constexpr char kSoftwareDevice[] = "enable_software_device";
+
 Context CpuContext(int thread_count) { return Context(thread_count); }
+
+Context DeviceContext(int thread_count) {
+  // Engines ask for the key too, so it stays until the last of these contexts has gone.
+  static std::weak_ptr<KVConfig> shared_key;
+  std::shared_ptr<KVConfig> key = shared_key.lock();
+  if (!key) shared_key = key = std::make_shared<KVConfig>(kSoftwareDevice, "1");
+  ZEMSetKVConfig(kSoftwareDevice, "1");  // RuledOut may have taken it since
+  ZEMInitParam_* param = nullptr;
+  void* handle = nullptr;
+  EXPECT_EQ(ZEM_OK, ZEMGetInitParam4D3D(thread_count, -1, &param));
+  EXPECT_EQ(ZEM_OK, ZEMInitialize(param, &handle));
+  return Context(handle, key);
+}
 
 // A back-end's mode joins this table when it has layers of its own.
 constexpr TestedMode kModes[] = {
     {ZEMRUNNINGMODE_C, CpuContext, 0},
     {ZEMRUNNINGMODE_AVX, CpuContext, 1e-5},
+    {ZEMRUNNINGMODE_D3D_FP32, DeviceContext, 1e-5},
+    {ZEMRUNNINGMODE_D3D_FP16, DeviceContext, 1e-3},
+    {ZEMRUNNINGMODE_D3D_TEX3D_FP32, DeviceContext, 1e-5},
+    {ZEMRUNNINGMODE_D3D_TEX3D_FP16, DeviceContext, 1e-3},
+    {ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, CpuContext, 1e-5},
 };
 
 // Stands behind the layer under test, whose output may then lie in its input's memory.
@@ -183,9 +206,14 @@ Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool js
   return net;
 }
 
-std::vector<Blob> Larger(const std::vector<Blob>& blobs) {
+// With `halves` their values lose nothing on the way to a texture of halves: near a pole that loss
+// would be all that is compared.
+std::vector<Blob> Larger(const std::vector<Blob>& blobs, bool halves) {
   std::vector<Blob> larger;
   for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 29));
+  for (Blob& blob : larger) {
+    if (halves) CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
+  }
   return larger;
 }
 
@@ -209,8 +237,8 @@ void ExpectOutputs(Engine& engine, const std::vector<Blob>& inputs, ZEMErrorCode
 // What mode 0 makes of a row at another size. That may well be a failure: a layer can be tied to
 // one size.
 struct SecondSize {
-  SecondSize(const LayerCase& row, bool json)
-      : inputs(Larger(row.inputs)),
+  SecondSize(const LayerCase& row, bool json, bool halves = false)
+      : inputs(Larger(row.inputs, halves)),
         code(RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, outputs)) {}
 
   std::vector<Blob> inputs;
@@ -261,11 +289,85 @@ void CheckOtherAvxRoads(const LayerCase& row, const SecondSize& second, bool jso
   ExpectOutputs(engine, row.inputs, code, plain, 0);
 }
 
+bool HasDeviceForm(const std::string& type, ZEMRunningMode_ mode) {
+  static std::map<ZEMRunningMode_, LayerCreatorMap> creators;
+  if (!creators.contains(mode)) {
+    creators[mode] = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(mode);
+  }
+  const auto found = creators[mode].find(type);
+  return found != creators[mode].end() &&
+         found->second()->perfer_input_data_type() == DeviceDataType(mode);
+}
+
+bool FitsTextures(const std::vector<Blob>& blobs) {
+  return std::ranges::all_of(blobs, [](const Blob& blob) {
+    return blob.n == 1 && std::max({blob.w, blob.h, (blob.c + 3) / 4}) <= 2048;
+  });
+}
+
+void CheckDeviceForm(const LayerCase& row, const TestedMode& tested, bool json, double tolerance) {
+  const SecondSize second(row, json, DeviceDataType(tested.mode) == ZEM_D3D_FP16);
+  for (const bool inplace : {false, true}) {
+    CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, tolerance);
+  }
+}
+
+// Inputs that no texture holds answer 3. Their first images alone then give what mode 0 gives.
+void CheckBeyondTextures(const LayerCase& row, const TestedMode& tested, bool json,
+                         double tolerance) {
+  {
+    const Context ctx = tested.context(1);
+    Engine engine(ctx, NetOfLayer(row, tested.mode, false, json), row.inputs);
+    std::vector<void*> inputs;
+    for (const Blob& blob : row.inputs) inputs.push_back(const_cast<float*>(blob.values.data()));
+    float untouched = 0;
+    std::vector<void*> outputs(row.outputs.size() + 1, &untouched);
+    ASSERT_EQ(ZEM_NOT_SUPPORTED,
+              ZEMModelEngineDoProcess(engine.handle(), inputs.data(), outputs.data()))
+        << row.type << " with several images, running mode " << tested.mode;
+  }
+  LayerCase first = row;
+  for (Blob& blob : first.inputs) {
+    blob.n = 1;
+    blob.values.resize(size_t{1} * blob.c * blob.h * blob.w);
+  }
+  if (FindOtherwise(row, tested.mode) || !FitsTextures(first.inputs) ||
+      RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), first.inputs, first.outputs) !=
+          ZEM_OK ||
+      !FitsTextures(first.outputs)) {
+    return;
+  }
+  CheckDeviceForm(first, tested, json, tolerance);
+}
+
+void CheckOnDevice(const LayerCase& row, const TestedMode& tested, bool json, double tolerance) {
+  // The four modes have the same loaders.
+  if (json != IsJsonOnly(row) && tested.mode != ZEMRUNNINGMODE_D3D_FP32) return;
+  if (!HasDeviceForm(row.type, tested.mode)) {
+    // That is the class of another mode, which has had its turn.
+    const Context ctx = tested.context(1);
+    const Otherwise* other = FindOtherwise(row, tested.mode);
+    if (!other) other = FindOtherwise(row, UseAvx2() ? ZEMRUNNINGMODE_AVX : ZEMRUNNINGMODE_C);
+    SCOPED_TRACE(row.type + " " + row.params + ", running mode " + std::to_string(tested.mode));
+    Engine engine(ctx, NetOfLayer(row, tested.mode, false, json), row.inputs);
+    ExpectOutputs(engine, row.inputs, other ? other->code : ZEM_OK,
+                  other ? other->outputs : row.outputs, tolerance);
+  } else if (!FitsTextures(row.inputs)) {
+    CheckBeyondTextures(row, tested, json, tolerance);
+  } else {
+    CheckDeviceForm(row, tested, json, tolerance);
+  }
+}
+
 void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
   const SecondSize second(row, json);
   for (const TestedMode& tested : kModes) {
     if (!tested.IsSupported()) continue;
     const double allowed = std::max(tolerance, tested.tolerance);
+    if (IsD3DRunningMode(tested.mode)) {
+      CheckOnDevice(row, tested, json, allowed);
+      continue;
+    }
     for (const bool inplace : {false, true}) {
       CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, allowed);
     }

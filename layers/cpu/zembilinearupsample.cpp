@@ -75,9 +75,14 @@ ZEMErrorCode_ ZEMBilinearUpsample::CheckInputs(const Tensors& inputs) const {
 
 ZEMBilinearUpsample::Place ZEMBilinearUpsample::PlaceOf(int index, int in_size,
                                                         int out_size) const {
+  return PlaceBetween(index, in_size, out_size, align_corners_);
+}
+
+ZEMBilinearUpsample::Place ZEMBilinearUpsample::PlaceBetween(int index, int in_size, int out_size,
+                                                             bool align_corners) {
   const int last = in_size - 1;
   float at = 0;
-  if (out_size > 1 && align_corners_) {
+  if (out_size > 1 && align_corners) {
     at = index * (static_cast<float>(last) / (out_size - 1));
   } else if (out_size > 1) {
     const float step = static_cast<float>(in_size) / out_size;

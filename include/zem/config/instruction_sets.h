@@ -12,5 +12,7 @@ ZEM_API bool UseAvx512();  // mode 46, besides AVX2 and fused multiply-add
 // Dot products of bytes, besides the one or the other.
 ZEM_API bool UseAvxVnni();
 ZEM_API bool UseAvx512Vnni();
+// The kernels for a channel-blocked type: those of modes 26, 45 and 46.
+ZEM_API bool UseBlocks(ZEMDataType_ type);
 
 }  // namespace zem

@@ -11,7 +11,6 @@ class ZEM_API ZEMBilinearUpsample : public ZEMPlanarLayer {
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
 
- protected:
   // An output row or column lies between two of the input: this much of the second, the rest of
   // the first.
   struct Place {
@@ -19,6 +18,9 @@ class ZEM_API ZEMBilinearUpsample : public ZEMPlanarLayer {
     int second;
     float part;
   };
+  static Place PlaceBetween(int index, int in_size, int out_size, bool align_corners);
+
+ protected:
   virtual Place PlaceOf(int index, int in_size, int out_size) const;
 
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
