@@ -102,7 +102,6 @@ ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inpu
 
 }  // namespace
 
-// Twelve sums, three registers of pairs and a weight.
 void SumPairRowAVX2(const PairRow& row) { SumPairRow<Avx2Pairs, 3>(row); }
 
 void RoundPairRowAVX2(const int32_t* sums, int64_t width, float scale, float divisor,
