@@ -52,7 +52,7 @@ const Windows kWindows[] = {
 
 TEST_F(AvxPooling, AgreesWithThePlainLayerAtEveryEdge) {
   for (const Windows& windows : kWindows) {
-    for (const int width : {1, 7, 8, 9, 17, 38}) {
+    for (const int width : {1, 6, 7, 8, 9, 17, 38}) {
       if (width + windows.left + windows.right < windows.kernel_w) continue;
       for (const int type : {0, 1}) {
         const LayerCase row = Pooling(type, windows, Noise(2, 2, 11 + width % 3, width));
