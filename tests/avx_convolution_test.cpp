@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <initializer_list>
@@ -382,6 +383,19 @@ TEST(AvxConvolution, ADeconvolutionHasTheSameBitsWithAnyNumberOfThreads) {
   const Blob one = OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 1, row.inputs[0]);
   ExpectBlob(OutputOf(NetOf(row), 1, row.inputs[0]), one, 1e-4);
   EXPECT_TRUE(SameBits(one, OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 3, row.inputs[0])));
+}
+
+TEST(AvxConvolution, ErrorsStaySmallThroughSeveralDozenLayers) {
+  std::vector<Layer> layers;
+  for (int i = 0; i < 9; ++i)
+    layers.insert(layers.end(), {{12, 3, 1}, {12, 3, 1, true}, {16, 1, 1}, {8, 5, 1}});
+  const Blob input = Noise(1, 3, 24, 24);
+  const Blob plain = OutputOf(NetOf(3, layers, ZEMRUNNINGMODE_C), 1, input);
+  const Blob fast = OutputOf(NetOf(3, layers, ZEMRUNNINGMODE_AVX), 8, input);
+  ASSERT_EQ(plain.values.size(), fast.values.size());
+  const float largest = std::ranges::max(plain.values);
+  for (size_t i = 0; i < plain.values.size(); ++i)
+    ASSERT_NEAR(plain.values[i], fast.values[i], 1e-4 * largest);
 }
 
 TEST(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {

@@ -148,6 +148,14 @@ TEST_F(AvxMerging, ACompositeFollowsItsInnerLayersChanges) {
       Same(Apply(*Load({"ReLU", "3"}), Apply(*Load(other), input)), Apply(composite, input)));
 }
 
+TEST_F(AvxMerging, AConvolutionWithoutItsPaddingTensorRefusesToRun) {
+  const auto conv = Load(Conv(3, 4, 3));
+  conv->Clear();
+  const Resource resource;
+  ZEMLayer::Tensors in = {TensorOf(resource, Noise(1, 3, 4, 9))}, out = {MakeTensor(1, 4, 4, 9)};
+  EXPECT_EQ(ZEM_NO_DATA, conv->Forward(resource.rt(), false, in, out));
+}
+
 TEST_F(AvxMerging, AWaitingOutputIsOnlyWrittenForALayerThatDeclinesItsRows) {
   const Blob input = Noise(2, 6, 10, 20);
   const auto first = Load(Conv(6, 6, 3, 1, 6));

@@ -2,24 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/net_harness.h"
-#include "tests/test_support.h"
+#include "tests/avx_support.h"
 
 namespace zem::test {
 namespace {
 
-class AvxPointwise : public testing::Test {
-  void SetUp() override {
-    if (!ZEMDevInfo::IsSupportFMAInner()) GTEST_SKIP() << "the processor lacks AVX2 or FMA";
-  }
-};
-
-Blob OutputOf(const LayerCase& row, ZEMRunningMode_ mode, int threads = 1) {
-  std::vector<Blob> outputs;
-  const Context ctx(threads);
-  EXPECT_EQ(ZEM_OK, Engine(ctx, NetOf(row, mode), row.inputs).Run(row.inputs, outputs));
-  return outputs.empty() ? Blob{} : outputs[0];
-}
+using AvxPointwise = AvxTest;
 
 Blob Row(std::vector<float> values) { return {1, 1, 1, static_cast<int>(values.size()), values}; }
 

@@ -1,9 +1,7 @@
-#include <algorithm>
-
 #include <gtest/gtest.h>
 
 #include "core/packing_kernels.h"
-#include "tests/net_harness.h"
+#include "tests/avx_support.h"
 
 namespace zem::test {
 namespace {
@@ -34,20 +32,46 @@ TEST(PackingKernels, WriteWholeBlocksAndNothingBehind) {
   }
 }
 
-TEST(AvxBilinear, GivesThePlainResultForLongRowsAndInBands) {
-  if (!std::ranges::any_of(TestedModes(), [](const TestedMode& tested) {
-        return tested.mode == ZEMRUNNINGMODE_AVX && tested.IsSupported();
-      })) {
-    GTEST_SKIP();
-  }
+using AvxSampling = AvxTest;
+
+TEST_F(AvxSampling, BilinearGivesThePlainResultForLongRowsAndInBands) {
   for (const Blob& image : {Noise(1, 1, 1, 70000), Noise(2, 8, 45, 63)}) {
-    const LayerCase row = {"Bilinearupsampling", "2 0", {image}, {image}};
-    std::vector<Blob> plain, vector;
-    ASSERT_EQ(ZEM_OK, RunNet(NetOf(row), row.inputs, plain));
-    const Context ctx(3);
-    Engine engine(ctx, NetOf(row, ZEMRUNNINGMODE_AVX), row.inputs);
-    ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, vector));
-    ExpectBlob(plain[0], vector[0]);
+    const LayerCase row = {"Bilinearupsampling", "2 0", {image}, {}};
+    ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_C), OutputOf(row, ZEMRUNNINGMODE_AVX, 3));
+  }
+}
+
+TEST_F(AvxSampling, GridSamplerGivesThePlainBitsAlsoInBands) {
+  const struct {
+    Blob image, grid;
+  } cases[] = {
+      {Noise(2, 3, 4, 1), Noise(2, 2, 4, 1, 2)},
+      {Noise(2, 3, 4, 8), Noise(2, 2, 4, 8, 2)},
+      {Noise(2, 5, 47, 41), Noise(2, 2, 47, 41, 2)},
+      {Noise(2, 5, 47, 41), Noise(2, 2, 20, 17, 2)},  // it ends in the second band
+  };
+  for (auto [image, grid] : cases) {
+    for (float& place : grid.values) place *= 1.3f;  // some lie outside
+    const LayerCase row = {"GridSampler", "", {image, grid}, {}};
+    const Blob plain = OutputOf(row, ZEMRUNNINGMODE_C);
+    WithEachVectorType([&](const char* name) {
+      SCOPED_TRACE(std::string(name) + ", grid width " + std::to_string(row.inputs[1].w));
+      for (const int threads : {1, 3})
+        ExpectBlob(plain, OutputOf(row, ZEMRUNNINGMODE_AVX, threads), 0);
+    });
+  }
+}
+
+TEST_F(AvxSampling, RefuseUnderTheirOwnNames) {
+  const LayerCase rows[] = {{"GridSampler", "", {Noise(1, 1, 2, 2), Noise(1, 1, 2, 2)}, {}},
+                            {"Bilinearupsampling", "0.5 0", {Noise(1, 1, 1, 1)}, {}}};
+  for (const LayerCase& row : rows) {
+    const LogLines log;
+    EXPECT_NE(ZEM_OK, TryLayer(row, ZEMRUNNINGMODE_AVX));
+    const std::string tag =
+        row.type == "GridSampler" ? "zem.ZEMGridSampler" : "zem.ZEMBilinearUpsample";
+    EXPECT_TRUE(log.Has(tag));
+    EXPECT_EQ(log.Count(tag), log.Count(tag + "AVX"));
   }
 }
 

@@ -19,7 +19,7 @@ namespace {
 // The middle layer has no device form.
 Net Sandwich(ZEMRunningMode_ mode) {
   return {
-      "Input i 0 1 in\nBilinearupsampling a 1 1 in a 2 0\nTestCopy b 1 1 a b\n"
+      "Input i 0 1 in\nBilinearupsampling a 1 1 in a 2 0\nELU b 1 1 a b 1\n"
       "Bilinearupsampling c 1 1 b out 1.5 1",
       {"in"},
       {"out"},

@@ -128,6 +128,16 @@ TEST(Einsum, GivesWhatItsEquationSays) {
       {{{"bid", "bid"}, "bi"}, Noise(2, 3, 10, 1), Noise(2, 3, 10, 1)},
       {{{"bijk", "bk"}, "bk"}, Noise(2, 3, 4, 5), Noise(2, 5, 1, 1)},
       {{{"ij", "ij"}, "i"}, Noise(3, 7, 1, 1), Noise(3, 7, 1, 1)},
+      // Rows without padding, which are used where they lie unless they must be rearranged.
+      {{{"nchw", "nchw"}, "nchw"}, Noise(2, 3, 4, 16), Noise(2, 3, 4, 16, 2)},
+      {{{"nchw", "ncwh"}, "nchw"}, Noise(2, 3, 8, 8), Noise(2, 3, 8, 8, 2)},
+      {{{"nchw", "nchw"}, "nch"}, Noise(2, 3, 7, 24), Noise(2, 3, 7, 24, 2)},
+      {{{"nchw", "nw"}, "nw"}, Noise(2, 3, 4, 8), Noise(2, 8, 1, 1, 2)},
+      // Long sums, of few rows and of many.
+      {{{"bid", "bid"}, "bi"}, Noise(2, 9, 37, 1), Noise(2, 9, 37, 1, 2)},
+      {{{"d", "id"}, "i"}, Noise(17, 1, 1, 1), Noise(7, 17, 1, 1, 2)},
+      {{{"bij", "bkj"}, "bik"}, Noise(2, 11, 13, 1), Noise(2, 27, 13, 1, 2)},
+      {{{"bhqd", "bhkd"}, "bhqk"}, Noise(1, 1, 9, 261), Noise(1, 1, 17, 261, 2)},
       // Sizes of 1 are repeated, also along the innermost axis.
       {{{"nchw", "nchw"}, "nchw"}, Noise(2, 3, 4, 9), Noise(2, 1, 4, 1)},
       {{{"nchw", "nchw"}, "nchw"}, Noise(1, 3, 1, 1), Noise(2, 3, 4, 9)},

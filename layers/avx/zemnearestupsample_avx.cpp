@@ -6,19 +6,6 @@
 #include "layers/cpu/planes.h"
 
 namespace zem {
-namespace {
-
-ZEMBuffFp32Proxy ViewOf(const Planes& planes) {
-  const auto size = [&](Axis axis) { return static_cast<int32_t>(planes.extents[axis]); };
-  ZEMBuffFp32Proxy view{{size(kBatch), size(kChannel), size(kHeight), size(kWidth)}};
-  view.batch_stride = planes.strides[kBatch];
-  view.plane_stride = planes.strides[kChannel];
-  view.row_stride = planes.strides[kHeight];
-  view.data = reinterpret_cast<float*>(planes.data);
-  return view;
-}
-
-}  // namespace
 
 void ZEMNearestUpsampleAVX::Move(const Planes& in, const Planes& out) const {
   if (!UseAvx2()) return ZEMNearestUpsample::Move(in, out);
@@ -28,7 +15,7 @@ void ZEMNearestUpsampleAVX::Move(const Planes& in, const Planes& out) const {
     const Planes from = in.Part(kHeight, rows.first, rows.size());
     const Planes to = out.Part(kHeight, rows.first * stride_h_, rows.size() * stride_h_);
     if (stride_w_ != 2) return ZEMNearestUpsample::Move(from, to);
-    GetKernels<ArithmeticKernels>().double_width(ViewOf(from), ViewOf(to), stride_h_);
+    GetKernels<ArithmeticKernels>().double_width(Fp32View(from), Fp32View(to), stride_h_);
   });
 }
 

@@ -8,11 +8,6 @@
 #include "layers/avx/rows.h"
 
 namespace zem {
-namespace {
-
-constexpr char kTag[] = "zem.ZEMPoolingAVX";
-
-}  // namespace
 
 class ZEMPoolingInRows::Halving final : public RowMaker {
  public:
@@ -80,7 +75,8 @@ ZEMErrorCode_ ZEMPoolingInRows::ForwardMerged(const std::shared_ptr<ZEMRTResourc
   }
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
-  const ZEMErrorCode_ code = PreparePooling(rt, false, inputs, outputs, in_buff, out_buff, kTag);
+  const ZEMErrorCode_ code =
+      PreparePooling(rt, false, inputs, outputs, in_buff, out_buff, log_place());
   if (code != ZEM_OK) return code;
   const ZEMBuffFp32Proxy in = Fp32View(*in_buff), out = Fp32View(*out_buff);
   *rows_ = {in, out};
@@ -92,7 +88,7 @@ ZEMErrorCode_ ZEMPoolingInRows::ForwardMerged(const std::shared_ptr<ZEMRTResourc
     MakeAllRows(*rt, default_thread_cnt_, *rows_, out);
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
-  ZEM_LOG(kLogError, kTag, "no memory for scratch, layer name:%s", name_.c_str());
+  ZEM_LOG_AT(kLogError, log_place(), "no memory for scratch, layer name:%s", name_.c_str());
   return ZEM_ALLOC_FAILED;
 }
 

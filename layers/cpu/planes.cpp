@@ -5,6 +5,7 @@
 
 #include "core/data_types.h"
 #include "core/strided_copy.h"
+#include "zem/core/zembuff_proxy.h"
 #include "zem/core/zemtensor.h"
 
 namespace zem {
@@ -41,6 +42,16 @@ Planes Planes::Part(int axis, int64_t start, int64_t count) const {
   part.data += start * strides[axis] * element_size;
   part.extents[axis] = count;
   return part;
+}
+
+ZEMBuffFp32Proxy Fp32View(const Planes& planes) {
+  const auto size = [&](Axis axis) { return static_cast<int32_t>(planes.extents[axis]); };
+  ZEMBuffFp32Proxy view{{size(kBatch), size(kChannel), size(kHeight), size(kWidth)}};
+  view.batch_stride = planes.strides[kBatch];
+  view.plane_stride = planes.strides[kChannel];
+  view.row_stride = planes.strides[kHeight];
+  view.data = reinterpret_cast<float*>(planes.data);
+  return view;
 }
 
 void CopyPlanes(const Planes& to, const Planes& from) {

@@ -11,6 +11,7 @@ namespace zem {
 
 class ZEMBuff;
 class ZEMTensor;
+struct ZEMBuffFp32Proxy;
 
 enum Axis { kBatch, kChannel, kHeight, kWidth, kAxisCount };
 
@@ -33,6 +34,9 @@ struct Planes {
   // What lies from `start` on along one axis.
   Planes Part(int axis, int64_t start, int64_t count) const;
 };
+
+// For kernels. The elements must be floats.
+ZEMBuffFp32Proxy Fp32View(const Planes& planes);
 
 // Fills `to`. `from` must have as many elements along every axis.
 void CopyPlanes(const Planes& to, const Planes& from);

@@ -1,8 +1,16 @@
 #include "net/layer_table.h"
+#include "zem/layers/cpu/zembilateralfilter.h"
 #include "zem/layers/cpu/zembilinearupsample.h"
 #include "zem/layers/cpu/zembnscaleprelu.h"
+#include "zem/layers/cpu/zemckalphaadjust.h"
+#include "zem/layers/cpu/zemckalphamap.h"
+#include "zem/layers/cpu/zemckcoloradjust.h"
+#include "zem/layers/cpu/zemcksuvdistance.h"
+#include "zem/layers/cpu/zemckuvdistance.h"
+#include "zem/layers/cpu/zemckuvdistancefilter.h"
 #include "zem/layers/cpu/zemclip.h"
 #include "zem/layers/cpu/zemconcat.h"
+#include "zem/layers/cpu/zemconnectcomponentslabeling.h"
 #include "zem/layers/cpu/zemconstantops.h"
 #include "zem/layers/cpu/zemconvactivation.h"
 #include "zem/layers/cpu/zemconvbnscalerelu.h"
@@ -16,7 +24,11 @@
 #include "zem/layers/cpu/zemelu.h"
 #include "zem/layers/cpu/zemesf.h"
 #include "zem/layers/cpu/zemfetch.h"
+#include "zem/layers/cpu/zemfilter.h"
+#include "zem/layers/cpu/zemfilternorm.h"
 #include "zem/layers/cpu/zemfma.h"
+#include "zem/layers/cpu/zemframesmooth.h"
+#include "zem/layers/cpu/zemframesmoothfn.h"
 #include "zem/layers/cpu/zemgather.h"
 #include "zem/layers/cpu/zemgelu.h"
 #include "zem/layers/cpu/zemgridsampler.h"
@@ -69,9 +81,17 @@ constexpr ZEMRunningMode_ C = ZEMRUNNINGMODE_C;
 
 // Running mode, least inputs, least outputs, type strings, class.
 const LayerRow kRows[] = {
+    {C, 1, 1, {"BilateralFilter"}, MakeLayer<ZEMBilateralFilter>},
     {C, 1, 1, {"Bilinearupsampling", "Bilinearupsampling2Size"}, MakeLayer<ZEMBilinearUpsample>},
+    {C, 1, 1, {"CKAlphaAdjust"}, MakeLayer<ZEMCKAlphaAdjust>},
+    {C, 1, 1, {"CKAlphaMap"}, MakeLayer<ZEMCKAlphaMap>},
+    {C, 2, 1, {"CKColorAdjust"}, MakeLayer<ZEMCKColorAdjust>},
+    {C, 1, 1, {"CKSUVDistance"}, MakeLayer<ZEMCKSUVDistance>},
+    {C, 1, 1, {"CKUVDistance"}, MakeLayer<ZEMCKUVDistance>},
+    {C, 1, 1, {"CKUVDistanceFilter"}, MakeLayer<ZEMCKUVDistanceFilter>},
     {C, 1, 1, {"Clip"}, MakeLayer<ZEMClip>},
     {C, 1, 1, {"Concat"}, MakeLayer<ZEMConcat>},
+    {C, 1, 1, {"ConnectComponentsLabeling"}, MakeLayer<ZEMConnectComponentsLabeling>},
     {C, 1, 1, {"ConstantOps"}, MakeLayer<ZEMConstantOps>},
     {C, 1, 1, {"ConvActivation"}, MakeLayer<ZEMConvActivation>},
     {C, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<ZEMConvolution>},
@@ -87,7 +107,11 @@ const LayerRow kRows[] = {
     {C, 1, 1, {"ELU"}, MakeLayer<ZEMELU>},
     {C, 1, 1, {"ESF"}, MakeLayer<ZEMESF>},
     {C, 1, 1, {"Fetch"}, MakeLayer<ZEMFetch>},
+    {C, 1, 1, {"Filter"}, MakeLayer<ZEMFilter>},
+    {C, 1, 1, {"FilterNorm"}, MakeLayer<ZEMFilterNorm>},
     {C, 1, 1, {"Fma"}, MakeLayer<ZEMFma>},
+    {C, 2, 1, {"FrameSmooth"}, MakeLayer<ZEMFrameSmooth>},
+    {C, 2, 1, {"FrameSmoothfn"}, MakeLayer<ZEMFrameSmoothFN>},
     {C, 1, 1, {"Gather"}, MakeLayer<ZEMGather>},
     {C, 1, 1, {"GeLU"}, MakeLayer<ZEMGeLU>},
     {C, 2, 1, {"GridSampler"}, MakeLayer<ZEMGridSampler>},

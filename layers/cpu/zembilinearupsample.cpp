@@ -26,7 +26,7 @@ ZEMErrorCode_ ZEMBilinearUpsample::ReadParams(ParamReader& reader) {
   } else if (layer_type_ == "Bilinearupsampling2Size") {
     ReadTarget(reader);
   } else {
-    ZEM_LOG(kLogError, kTag, "error layer type:%s", layer_type_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "error layer type:%s", layer_type_.c_str());
     return ZEM_PARAM_FAILED;
   }
   const bool has_factors = scale_h_ > 0 && scale_w_ > 0;
@@ -51,7 +51,7 @@ void ZEMBilinearUpsample::ReadTarget(ParamReader& reader) {
 LogPlace ZEMBilinearUpsample::log_place() const { return kTag; }
 
 void ZEMBilinearUpsample::LogGenerateFailure(ZEMErrorCode_ code) const {
-  ZEM_LOG(kLogError, kTag, "gen data failed, layer:%s, ret:%d", name_.c_str(), code);
+  ZEM_LOG_AT(kLogError, log_place(), "gen data failed, layer:%s, ret:%d", name_.c_str(), code);
 }
 
 ZEMErrorCode_ ZEMBilinearUpsample::GetOutputblobDimension(int, ZEMBlobDimension_& dim,
@@ -69,7 +69,7 @@ ZEMErrorCode_ ZEMBilinearUpsample::CheckInputs(const Tensors& inputs) const {
   const ZEMBlobDimension_ dim = inputs[0]->dim();
   const bool vanishes = obj_width_ == 0 && std::min(dim.h * scale_h_, dim.w * scale_w_) < 1;
   if (std::min(dim.h, dim.w) > 0 && !vanishes) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "the input [%d,%d] is too small", dim.h, dim.w);
+  ZEM_LOG_AT(kLogError, log_place(), "the input [%d,%d] is too small", dim.h, dim.w);
   return ZEM_FAILED;
 }
 

@@ -76,7 +76,12 @@ ZEMErrorCode_ ZEMCompositeLayer::LoadBin(std::istream& weights) {
   return WithEach(inner_, [&](const InnerLayer& part) {
     part.layer->set_net(net());
     const ZEMErrorCode_ code = part.layer->LoadBin(weights);
-    if (code != ZEM_OK) ZEM_LOG_AT(kLogError, log_place(), "load %s bin failed", part.suffix + 1);
+    if (code == ZEM_OK) return code;
+    if (part.bin_failed) {
+      ZEM_LOG_AT(kLogError, log_place(), "%s", part.bin_failed);
+    } else {
+      ZEM_LOG_AT(kLogError, log_place(), "load %s bin failed", part.suffix + 1);
+    }
     return code;
   });
 }

@@ -1,11 +1,13 @@
 #include "zem/layers/cpu/zemeinsum.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 
 #include <json/value.h>
 
 #include "core/strided_copy.h"
+#include "layers/cpu/einsum_runs.h"
 #include "layers/cpu/map_row.h"
 #include "layers/cpu/planes.h"
 #include "layers/cpu/windows.h"
@@ -46,6 +48,16 @@ int64_t Reach(const Axes& sizes, const Axes& steps) {
   return reach;
 }
 
+// Whether a tensor's rows have no padding and its elements lie where the steps lead.
+bool LiesAt(const ZEMBuffFp32Proxy& view, const Axes& steps) {
+  const Axes sizes = {view.n, view.c, view.h, view.w};
+  const Axes own = DenseSteps(sizes);
+  for (int i = 0; i < 4; ++i) {
+    if (sizes[i] > 1 && steps[i] != own[i]) return false;
+  }
+  return view.row_stride == view.w;
+}
+
 // Adds every element to the one that the steps lead to.
 void AddElements(const ZEMBuffFp32Proxy& in, const Axes& steps, float* to) {
   for (int b = 0; b < in.n; ++b) {
@@ -53,22 +65,11 @@ void AddElements(const ZEMBuffFp32Proxy& in, const Axes& steps, float* to) {
       for (int y = 0; y < in.h; ++y) {
         const float* from = in.row(b, ch, y);
         float* row = to + b * steps[0] + ch * steps[1] + y * steps[2];
-        for (int x = 0; x < in.w; ++x) row[x * steps[3]] += from[x];
-      }
-    }
-  }
-}
-
-// Calls work(a, b, out) where each run along the innermost axis begins.
-template <typename Work>
-void ForEachRun(const float* a, const float* b, const Walk& walk, float* out, Work work) {
-  for (int64_t i = 0; i < walk.sizes[0]; ++i) {
-    for (int64_t j = 0; j < walk.sizes[1]; ++j) {
-      for (int64_t k = 0; k < walk.sizes[2]; ++k) {
-        const auto at = [=](const Axes& steps) {
-          return i * steps[0] + j * steps[1] + k * steps[2];
-        };
-        work(a + at(walk.a_steps), b + at(walk.b_steps), out + at(walk.out_steps));
+        if (steps[3] == 1) {
+          MapRows(row, in.w, std::plus(), row, from);
+        } else {
+          for (int x = 0; x < in.w; ++x) row[x * steps[3]] += from[x];
+        }
       }
     }
   }
@@ -157,11 +158,12 @@ ZEMErrorCode_ ZEMEinsum::CheckInputs(const Tensors& inputs) const {
   const std::array<Axes, 2> sizes = {ExtentsOf(inputs[0]->dim()), ExtentsOf(inputs[1]->dim())};
   const auto [first, second] = MakeOperands(sizes);
   if (out_axis_num_ < 1 || !first.fits || !second.fits || first.terms != second.terms) {
-    ZEM_LOG(kLogError, kTag, "the inputs do not fit the equation, layer_name:%s", name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "the inputs do not fit the equation, layer_name:%s",
+               name_.c_str());
     return ZEM_FAILED;
   }
   if (first.moves || second.moves) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "Don't Support This Case: %d", first.terms > 1 ? 4 : 0);
+  ZEM_LOG_AT(kLogError, log_place(), "Don't Support This Case: %d", first.terms > 1 ? 4 : 0);
   return ZEM_INVALID_ARGUMENT;
 }
 
@@ -169,9 +171,14 @@ void ZEMEinsum::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp
   std::array<Axes, 2> sizes;
   for (int i = 0; i < 2; ++i) sizes[i] = {in[i].n, in[i].c, in[i].h, in[i].w};
   const std::array<Operand, 2> operands = MakeOperands(sizes);
+  // Copying takes longer than most products do.
+  const float* values[2] = {in[0].data, in[1].data};
   for (int i = 0; i < 2; ++i) {
+    if (LiesAt(in[i], operands[i].fill_steps) && operands[i].size == in[i].n * in[i].batch_stride)
+      continue;
     copies_[i].assign(operands[i].size, 0);
     AddElements(in[i], operands[i].fill_steps, copies_[i].data());
+    values[i] = copies_[i].data();
   }
 
   const int still = operands[1].moves ? 0 : 1;  // if any of them is
@@ -179,12 +186,14 @@ void ZEMEinsum::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp
   const Operand& b = operands[1 - still];
   const Axes output = Aligned(OutputSizes(sizes), out_axis_num_);
   const Walk walk = {output, a.steps, b.steps, DenseSteps(output), a.terms};
-  result_.resize(output[0] * walk.out_steps[0]);
+  const bool dense = out.row_stride == out.w;
+  if (!dense) result_.resize(output[0] * walk.out_steps[0]);
   constexpr decltype(&ZEMEinsum::InnerProcess_ZS) kProcesses[2][2] = {
       {&ZEMEinsum::InnerProcess_ZS, &ZEMEinsum::InnerProcess_ZMSM},
       {&ZEMEinsum::InnerProcess_SS, &ZEMEinsum::InnerProcess_SMSM}};
-  (this->*kProcesses[a.moves][a.terms != 1])(copies_[still].data(), copies_[1 - still].data(), walk,
-                                             result_.data());
+  (this->*kProcesses[a.moves][a.terms != 1])(values[still], values[1 - still], walk,
+                                             dense ? out.data : result_.data());
+  if (dense) return;
 
   const auto [batch, plane, row, one] = DenseSteps({out.n, out.c, out.h, out.w});
   StridedCopy({1, out.n, out.c, out.h, out.w}, out.data,
@@ -209,11 +218,7 @@ void ZEMEinsum::InnerProcess_ZMSM(const float* a, const float* b, const Walk& wa
   const int terms = static_cast<int>(walk.terms);
   const Window window = {.w = terms};
   const WindowGrid grid = {.w = static_cast<int>(walk.sizes[3]), .src_column = terms};
-  // Where `b` stays the same along the next axis, it is a matrix and `a` holds the rows.
-  Walk outer = walk;
-  int64_t rows = 1;
-  if (walk.b_steps[2] == 0) std::swap(rows, outer.sizes[2]);
-  ForEachRun(a, b, outer, out, [&](const float* a, const float* b, float* out) {
+  ForEachMatrix(a, b, walk, out, [&](const float* a, const float* b, float* out, int64_t rows) {
     const WindowWeights weights = {.channels = rows,
                                    .weight = a,
                                    .weight_stride = walk.a_steps[2],

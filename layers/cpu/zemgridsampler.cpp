@@ -17,8 +17,8 @@ ZEMErrorCode_ ZEMGridSampler::CheckInputs(const Tensors& inputs) const {
   const ZEMBlobDimension_ image = inputs[0]->dim();
   const ZEMBlobDimension_ grid = inputs[1]->dim();
   if (grid.c >= 2 && grid.n >= image.n && grid.h <= image.h && grid.w <= image.w) return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "the grid [%d,%d,%d,%d] does not fit the image [%d,%d,%d,%d]", grid.n,
-          grid.c, grid.h, grid.w, image.n, image.c, image.h, image.w);
+  ZEM_LOG_AT(kLogError, log_place(), "the grid [%d,%d,%d,%d] does not fit the image [%d,%d,%d,%d]",
+             grid.n, grid.c, grid.h, grid.w, image.n, image.c, image.h, image.w);
   return ZEM_FAILED;
 }
 

@@ -1,6 +1,5 @@
 #include "zem/layers/cpu/zeminstancenorm.h"
 
-#include "layers/cpu/map_row.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -29,17 +28,15 @@ ZEMErrorCode_ ZEMInstanceNorm::LoadBin(std::istream& weights) {
 LogPlace ZEMInstanceNorm::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMInstanceNorm::CheckInput(const ZEMBlobDimension_& dim) const {
-  const bool learned = has_gamma_ || has_beta_;
+  if (!has_gamma_ && !has_beta_) return ZEM_OK;
   const bool loaded = (gamma_ || !has_gamma_) && (beta_ || !has_beta_);
-  return !learned || (loaded && output_channel_cnt_ >= dim.c) ? ZEM_OK : ZEM_FAILED;
+  return loaded && output_channel_cnt_ >= dim.c ? ZEM_OK : ZEM_FAILED;
 }
 
 int64_t ZEMInstanceNorm::RowsPerSet(const ZEMBlobDimension_& dim) const { return dim.h; }
 
-void ZEMInstanceNorm::ScaleRow(float* row, int width, float scale, int channel, int64_t) const {
-  const float factor = has_gamma_ ? gamma_.get()[channel] : 1.0f;
-  const float addend = has_beta_ ? beta_.get()[channel] : 0.0f;
-  MapRow(row, row, width, [=](float x) { return x * scale * factor + addend; });
+ZEMNormLayer::Learned ZEMInstanceNorm::learned() const {
+  return {has_gamma_ ? gamma_.get() : nullptr, has_beta_ ? beta_.get() : nullptr};
 }
 
 }  // namespace zem

@@ -2,7 +2,6 @@
 
 #include <json/value.h>
 
-#include "layers/cpu/map_row.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -22,8 +21,8 @@ ZEMErrorCode_ ZEMLayerNorm::ReadParams(ParamReader& reader) {
 
 ZEMErrorCode_ ZEMLayerNorm::LoadBin(std::istream& weights) {
   if (!elementwise_affine_) return ZEM_OK;
-  const ZEMErrorCode_ code = ReadWeights(weights, param_length_, 0, weight_, kTag);
-  return code != ZEM_OK ? code : ReadWeights(weights, param_length_, 0, bias_, kTag);
+  const ZEMErrorCode_ code = ReadWeights(weights, param_length_, 0, weight_, log_place());
+  return code != ZEM_OK ? code : ReadWeights(weights, param_length_, 0, bias_, log_place());
 }
 
 LogPlace ZEMLayerNorm::log_place() const { return kTag; }
@@ -40,15 +39,8 @@ int64_t ZEMLayerNorm::RowsPerSet(const ZEMBlobDimension_& dim) const {
   return norm_axis_ == kPlane ? dim.h : int64_t{dim.c} * dim.h;
 }
 
-void ZEMLayerNorm::ScaleRow(float* row, int width, float scale, int, int64_t index) const {
-  if (!elementwise_affine_) {
-    MapRow(row, row, width, [=](float x) { return x * scale; });
-    return;
-  }
-  const int64_t first = index * width;
-  MapRows(
-      row, width, [=](float x, float factor, float addend) { return x * scale * factor + addend; },
-      row, weight_.get() + first, bias_.get() + first);
+ZEMNormLayer::Learned ZEMLayerNorm::learned() const {
+  return elementwise_affine_ ? Learned{weight_.get(), bias_.get(), true} : Learned{};
 }
 
 }  // namespace zem

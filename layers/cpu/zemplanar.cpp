@@ -6,7 +6,7 @@ namespace zem {
 
 ZEMErrorCode_ ZEMPlanarLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                       Tensors& inputs, Tensors& outputs) {
-  ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInputs(inputs);
+  ZEMErrorCode_ code = shape_only && !checks_in_shape_pass() ? ZEM_OK : CheckInputs(inputs);
   if (code != ZEM_OK) return code;
   code = GenerateBlobData(ZEM_FP32, rt, shape_only, inputs, outputs);
   if (code != ZEM_OK) {

@@ -43,6 +43,8 @@ ZEMErrorCode_ ZEMPooling::ReadParams(ParamReader& reader) {
   return reader.code();
 }
 
+LogPlace ZEMPooling::log_place() const { return kTag; }
+
 ZEMErrorCode_ ZEMPooling::SyncParamToDev() {
   pad_tensor_ = std::make_shared<ZEMTensor>();
   ceil_pad_tensor_ = std::make_shared<ZEMTensor>();
@@ -122,7 +124,7 @@ ZEMErrorCode_ ZEMPooling::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResour
 
 ZEMErrorCode_ ZEMPooling::CheckInput(const ZEMBlobDimension_& dim) const {
   if (pooling_type_ != kMax && pooling_type_ != kAverage) {
-    ZEM_LOG(kLogError, kTag, " unsupported pooling type:%d", pooling_type_);
+    ZEM_LOG_AT(kLogError, log_place(), " unsupported pooling type:%d", pooling_type_);
     return ZEM_FAILED;
   }
   return global_pooling_ || (Rows(dim).count > 0 && Columns(dim).count > 0) ? ZEM_OK : ZEM_FAILED;
@@ -151,7 +153,8 @@ ZEMErrorCode_ ZEMPooling::AddBorders(const std::shared_ptr<ZEMRTResource>& rt, b
 ZEMErrorCode_ ZEMPooling::PreparePooling(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                          Tensors& inputs, Tensors& outputs,
                                          std::shared_ptr<ZEMBuff>& in_buff,
-                                         std::shared_ptr<ZEMBuff>& out_buff, LogPlace place) {
+                                         std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
+                                         Borders borders) {
   if (!global_pooling_ && !pad_tensor_) {
     ZEM_LOG_AT(kLogError, place, "fatal error, no padding tensor for rtreousrce");
     return ZEM_NO_DATA;
@@ -159,7 +162,8 @@ ZEMErrorCode_ ZEMPooling::PreparePooling(std::shared_ptr<ZEMRTResource> rt, bool
   std::shared_ptr<ZEMTensor> source = inputs[0];
   ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(source->dim());
   if (code == ZEM_OK) code = GenerateBlobData(ZEM_FP32, rt, shape_only, inputs, outputs);
-  if (code == ZEM_OK && !global_pooling_) code = AddBorders(rt, shape_only, source);
+  if (code == ZEM_OK && !global_pooling_ && borders == Borders::kCopied)
+    code = AddBorders(rt, shape_only, source);
   if (code != ZEM_OK) {
     ZEM_LOG_AT(kLogError, place, "generate data failed, ret:%d", code);
     return code;
@@ -179,7 +183,7 @@ ZEMErrorCode_ ZEMPooling::PoolingCommon(std::shared_ptr<ZEMRTResource> rt, bool 
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =
-      PreparePooling(rt, shape_only, inputs, outputs, in_buff, out_buff, kTag);
+      PreparePooling(rt, shape_only, inputs, outputs, in_buff, out_buff, log_place());
   if (code != ZEM_OK || shape_only) return code;
 
   const ZEMBuffFp32Proxy in = Fp32View(*in_buff);
@@ -201,7 +205,7 @@ ZEMErrorCode_ ZEMPooling::PoolingGlobal(std::shared_ptr<ZEMRTResource> rt, bool 
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =
-      PreparePooling(rt, shape_only, inputs, outputs, in_buff, out_buff, kTag);
+      PreparePooling(rt, shape_only, inputs, outputs, in_buff, out_buff, log_place());
   if (code != ZEM_OK || shape_only) return code;
 
   // Every plane is a window, and all of them together one grid.

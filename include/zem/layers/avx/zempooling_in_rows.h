@@ -1,13 +1,13 @@
 #pragma once
 
-#include "zem/layers/cpu/zempooling.h"
+#include "zem/layers/avx/zempooling_avx.h"
 #include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 
 // Pooling between convolutions: maxima of 2x2 windows at stride 2 take the rows of the layer in
 // front and hand theirs on. All else is left to the base.
-class ZEM_API ZEMPoolingInRows : public ZEMPooling, public MergeableLayer {
+class ZEM_API ZEMPoolingInRows : public ZEMPoolingAVX, public MergeableLayer {
  public:
   ZEMPoolingInRows();
   ~ZEMPoolingInRows() override;

@@ -10,7 +10,7 @@ namespace zem {
 // The product of two inputs, summed over the axes that the output lacks. Only JSON descriptions
 // give the equation, and they give it resolved. Its axes are counted 0 to 3, the output's first.
 // Each input is rearranged into a dense copy in which the summed axes come last, so that the terms
-// of one sum lie side by side in both copies.
+// of one sum lie side by side in both copies. An input that is laid out so already needs none.
 class ZEM_API ZEMEinsum : public ZEMPlanarLayer {
  public:
   using Axes = std::array<int64_t, 4>;

@@ -15,7 +15,7 @@ class ZEM_API ZEMInstanceNorm : public ZEMNormLayer {
   LogPlace log_place() const override;
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const override;
   int64_t RowsPerSet(const ZEMBlobDimension_& dim) const override;
-  void ScaleRow(float* row, int width, float scale, int channel, int64_t index) const override;
+  Learned learned() const override;
 
   std::shared_ptr<float> gamma_;
   std::shared_ptr<float> beta_;

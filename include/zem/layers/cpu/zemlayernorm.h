@@ -17,7 +17,7 @@ class ZEM_API ZEMLayerNorm : public ZEMNormLayer {
   LogPlace log_place() const override;
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const override;
   int64_t RowsPerSet(const ZEMBlobDimension_& dim) const override;
-  void ScaleRow(float* row, int width, float scale, int channel, int64_t index) const override;
+  Learned learned() const override;
 
   std::shared_ptr<float> weight_;
   std::shared_ptr<float> bias_;

@@ -20,6 +20,8 @@ class ZEM_API ZEMPlanarLayer : public ZEMLayer {
   // Whether the tensors fit the parameters and each other, asked before anything is written. It
   // logs what doesn't.
   virtual ZEMErrorCode_ CheckInputs(const Tensors& inputs) const;
+  // Whether a pass that only finds the shapes asks CheckInputs too.
+  virtual bool checks_in_shape_pass() const { return false; }
   // May put another tensor in an input's place, such as a copy with a border.
   virtual ZEMErrorCode_ PrepareInput(const std::shared_ptr<ZEMRTResource>& rt, size_t index,
                                      std::shared_ptr<ZEMTensor>& input);

@@ -30,15 +30,28 @@ class ZEM_API ZEMPooling : public ZEMLayer {
 
  protected:
   enum PoolingType { kMax = 0, kAverage = 1 };
+  enum class Borders { kCopied, kLeftOut };
+
+  // One direction of the windowed form.
+  struct Axis {
+    int bordered;  // the input's size with its border
+    int extended;  // and with the repeated rows or columns that the last window needs
+    int count;     // of windows
+  };
 
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
+  // Whose name the log lines bear.
+  virtual LogPlace log_place() const;
 
   // All that either form does before it computes: checks the input, sizes the output, adds the
-  // borders and, unless shape_only, gives the buffers.
+  // borders, unless the form sees to them itself, and, unless shape_only, gives the buffers.
   ZEMErrorCode_ PreparePooling(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                                Tensors& outputs, std::shared_ptr<ZEMBuff>& in_buff,
-                               std::shared_ptr<ZEMBuff>& out_buff, LogPlace place);
+                               std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
+                               Borders borders = Borders::kCopied);
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;
+  Axis Rows(const ZEMBlobDimension_& input) const;
+  Axis Columns(const ZEMBlobDimension_& input) const;
 
   int pooling_type_ = kMax;
   int kernel_w_ = 0;
@@ -54,15 +67,7 @@ class ZEM_API ZEMPooling : public ZEMLayer {
   std::shared_ptr<ZEMTensor> ceil_pad_tensor_;  // and with its last rows and columns repeated
 
  private:
-  // One direction of the windowed form.
-  struct Axis {
-    int bordered;  // the input's size with its border
-    int extended;  // and with the repeated rows or columns that the last window needs
-    int count;     // of windows
-  };
   Axis MeasureAxis(int size, int pad_begin, int pad_end, int kernel, int stride) const;
-  Axis Rows(const ZEMBlobDimension_& input) const;
-  Axis Columns(const ZEMBlobDimension_& input) const;
   bool has_border() const;
   ZEMErrorCode_ AddBorders(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
                            std::shared_ptr<ZEMTensor>& source);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "zem/layers/avx/avx_form.h"
+#include "zem/layers/cpu/zemfilternorm.h"
+
+namespace zem {
+
+class ZEM_API ZEMFilterNormAVX : public AvxForm<ZEMFilterNormAVX, ZEMFilterNorm> {
+ public:
+  void ComputeAvx(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out,
+                  Band rows) const;
+
+ protected:
+  LogPlace log_place() const override;
+};
+
+}  // namespace zem
