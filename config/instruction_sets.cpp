@@ -19,4 +19,10 @@ bool UseAvx512() {
          IsAllowed(ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32);
 }
 
+bool UseBlocks(ZEMDataType_ type) {
+  if (type == ZEM_FP32_NC16X) return UseAvx512();
+  if (type == ZEM_FP32_NC4HW4) return UseAvx2();
+  return ZEMDevInfo::IsSupportFMAInner() && UseAvx2() && IsAllowed(ZEMRUNNINGMODE_FMA_NC8HWC8_FP32);
+}
+
 }  // namespace zem

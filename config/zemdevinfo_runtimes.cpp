@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "config/openvino_files.h"
 #include "config/support_answer.h"
 #include "platform/platform.h"
 #include "zem/config/zemdevinfo.h"
@@ -105,13 +106,8 @@ bool ZEMDevInfo::IsSupportOpenVINOInner() {
     ZEM_LOG(kLogError, kTag, "[ERROR] IsSupportIntelNPU(): false");
     return false;
   }
-  const std::map<std::string, std::string>& directories = GetGlobalInstance()->plugin_dirs();
-  const auto found = directories.find("openvino");
-  const std::string directory =
-      found == directories.end() ? std::string(".") + platform::kPathSeparator : found->second;
-  // Hosts register the directory with its separator.
-  const std::string library = directory + platform::NativeFileName("openvino_c.dll");
-  if (IsFileReadable(library)) return true;
+  if (HasOpenVINOLibrary()) return true;
+  const std::string library = platform::NativeFileName(OpenVINOLibraryPath());
   ZEM_LOG(kLogError, kTag, "[ERROR] openvino lib(%s) cannot open", library.c_str());
   return false;
 }

@@ -91,12 +91,13 @@ int ZEMModelEngineImpl::FindTensor(const std::string& blob) const {
 }
 
 void ZEMModelEngineImpl::FindBlobs() {
+  net_->set_host_input_type(inner_engine_param_.input_data_type);
   for (const std::string& name : inner_engine_param_.input_blobs) {
     InputBlob blob{FindTensor(name), {}};
     std::vector<std::shared_ptr<ZEMLayer>> readers;
     net_->GetConsumers(name, -1, readers);
     for (const std::shared_ptr<ZEMLayer>& reader : readers) {
-      const ZEMDataType_ type = reader->perfer_input_data_type();
+      const ZEMDataType_ type = reader->InputTypeFor(inner_engine_param_.input_data_type);
       if (std::count(blob.types.begin(), blob.types.end(), type) == 0) blob.types.push_back(type);
     }
     // What nobody reads or asks for has no type and isn't copied.

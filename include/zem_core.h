@@ -236,6 +236,11 @@ ZEM_API ZEMErrorCode_ ZEMUninitialize(void* ctx);
  * Describes one model. Everything stays the host's but model_desc and extra_param: both are taken
  * over as soon as an engine object is made, also when its creation then fails, and their fields are
  * set to null here. A refusal before that leaves them with the host.
+ *
+ * Running modes 50 to 52 hand the model to the OpenVINO run-time (see ZEMSetPluginDir): param_file
+ * is that model's text, plain or with .en, .en2, and bin_file its weights. The counts must be the
+ * model's, and so must the input_dim of each input that has four dimensions. All other fields, blob
+ * names, data types and use_remote_calc among them, play no part.
  */
 typedef struct ZEMModelEngineParam_ {
   ZEMTrainingTool_ training_tool;
@@ -277,9 +282,14 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineComplexCreate(void* ctx, ZEMModelEngineParam
  * the same model until the context ends, unless the engine was made with disable_net_cache. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
 /* One inference: a buffer for each name of input_blobs and output_blobs, in that order, each large
- * enough for its whole blob. Comes back when the outputs are filled. */
+ * enough for its whole blob. Comes back when the outputs are filled.
+ * In running modes 50 to 52 buffers go by the model's indexes. An input's bytes are copied as they
+ * are; every output arrives as a softmax over its channels, in 32-bit floats. 18 for one with fewer
+ * than four dimensions, or with too few bytes for floats. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoProcess(void* engine, void** inputs, void** outputs);
-/* Size of an output. 0 for any other name too, whose dimension then stays unwritten. */
+/* Size of an output. 0 for any other name too, whose dimension then stays unwritten. In running
+ * modes 50 to 52: of the model's input or output of that name, and 2 when there is none or it
+ * hasn't four dimensions. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* name,
                                                      ZEMBlobDimension_* dimension);
 /* No engine supports it: 3. */
@@ -378,7 +388,9 @@ ZEM_API ZEMErrorCode_ ZEMSetCoreConfigFile(const char* path);
 ZEM_API ZEMErrorCode_ ZEMSetKVConfig(const char* key, const char* value);
 /* Copies a value with its end mark; an absent key reads as empty. 18 when len is too short. */
 ZEM_API ZEMErrorCode_ ZEMGetKVConfig(const char* key, char* buf, int len);
-/* Plug-in types: "openvino" and "qnn"; 2 for any other. */
+/* Plug-in types: "openvino" and "qnn"; 2 for any other. zem::LoadOpenVINOLib
+ * (zem/openvino/openvino_import.h) loads the OpenVINO run-time from the first; until then engines
+ * of running modes 50 to 52 answer 18. They cache compiled models there, encrypted ones' too. */
 ZEM_API ZEMErrorCode_ ZEMSetPluginDir(const char* plugin_dir, const char* plugin_type);
 ZEM_API ZEMErrorCode_ ZEMGetPluginDir(char* buf, uint32_t len, const char* plugin_type);
 /* Adds graphics adapters, by number in decimal text, to those that must not be used. */

@@ -33,5 +33,6 @@ void RegisterCpuLayers();
 void RegisterQuantLayers();
 void RegisterAvxLayers();
 void RegisterD3dLayers();
+void RegisterBlockedLayers();
 
 }  // namespace zem

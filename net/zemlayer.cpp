@@ -323,7 +323,9 @@ bool ZEMLayer::forbid_being_inplaced() { return false; }
 
 ZEMDataType_ ZEMLayer::perfer_input_data_type() { return ZEM_FP32; }
 
-ZEMDataType_ ZEMLayer::CalcRequirementDataType() { return perfer_input_data_type(); }
+ZEMDataType_ ZEMLayer::CalcRequirementDataType() {
+  return followed_type_ != ZEM_FP32 ? followed_type_ : perfer_input_data_type();
+}
 
 ZEMErrorCode_ ZEMLayer::GetOutputblobDimension(int, ZEMBlobDimension_& dim, const Tensors& inputs) {
   if (inputs.empty()) return ZEM_FAILED;

@@ -3,6 +3,7 @@
 #define ZEM_LOG_FILE "zem_net_parse"
 
 #include "net/open_buffs.h"
+#include "zem/config/instruction_sets.h"
 #include "zem/net/zemlayer.h"
 
 namespace zem {
@@ -11,6 +12,23 @@ namespace {
 constexpr char kTag[] = "zem.ZEMLayer";
 
 }  // namespace
+
+ZEMDataType_ ZEMLayer::InputTypeFor(ZEMDataType_ offered) {
+  const bool taken = offered == ZEM_FP32 ? reads_planes_ : offered == followed_type_;
+  return taken ? offered : perfer_input_data_type();
+}
+
+void ZEMLayer::FollowInput(ZEMDataType_ type) {
+  constexpr DataTypeSet kBlocked = {ZEM_FP32_NC4HW4, ZEM_FP32_NC8X, ZEM_FP32_NC16X};
+  const bool follows = follows_blocks_ && perfer_input_data_type() == ZEM_FP32;
+  followed_type_ = follows && kBlocked.has(type) ? type : ZEM_FP32;
+}
+
+// A producer that had to leave its work to its plain parent has made planes after all.
+bool ZEMLayer::StaysInBlocks(const ZEMTensor& input) const {
+  return followed_type_ != ZEM_FP32 && input.IsDataTypeValid(followed_type_) &&
+         UseBlocks(followed_type_);
+}
 
 ZEMErrorCode_ ZEMLayer::GenerateBlobData(ZEMDataType_ in_type, ZEMDataType_ out_type,
                                          std::shared_ptr<ZEMRTResource> rt, bool shape_only,

@@ -85,6 +85,7 @@ ZEMErrorCode_ RegisterAllLayers() {
   RegisterQuantLayers();
   RegisterAvxLayers();
   RegisterD3dLayers();
+  RegisterBlockedLayers();
   return ZEM_OK;
 }
 

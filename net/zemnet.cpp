@@ -205,6 +205,13 @@ ZEMErrorCode_ ZEMNet::IndexBlobs(const Names& output_names) {
     const auto found = tensor_name_to_idx_.find(name);
     if (found != tensor_name_to_idx_.end()) blobs_[found->second].requested = true;
   }
+  // Only planes serve every type that a host can ask for.
+  for (const std::shared_ptr<ZEMLayer>& layer : layers_) {
+    if (layer->input_blob_idx().size() != 1 || layer->output_blob_idx().size() != 1) continue;
+    const std::shared_ptr<ZEMLayer>& producer = blobs_[layer->input_blob_idx().front()].producer;
+    if (!producer || blobs_[layer->output_blob_idx().front()].requested) continue;
+    layer->FollowInput(producer->CalcRequirementDataType());
+  }
   return ZEM_OK;
 }
 

@@ -129,7 +129,7 @@ ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResour
     GetConsumers(name, 1, readers);
     if (!readers.front()) continue;
     // All inputs are there before the first layer runs, so none finds a free block.
-    plan.Place(index, readers.front()->perfer_input_data_type(), *tensors[index], -1,
+    plan.Place(index, readers.front()->InputTypeFor(host_input_type_), *tensors[index], -1,
                needed_until[index]);
   }
 

@@ -128,7 +128,7 @@ ZEMErrorCode_ ZEMNet::AddConvertedCopies(ZEMLayer& producer, const std::string& 
                                          ZEMTensor& tensor, ZEMCalcResourceRequirement& need) {
   for (const std::shared_ptr<ZEMLayer>& reader : layers_) {
     if (reader.get() == &producer || !reader->IsConsumer(blob)) continue;
-    const ZEMDataType_ type = reader->perfer_input_data_type();
+    const ZEMDataType_ type = reader->InputTypeFor(producer.CalcRequirementDataType());
     if (type == producer.CalcRequirementDataType()) continue;
     ZEMCalcResourceRequirement copy;
     const ZEMErrorCode_ code = tensor.CalcRequirement(type, copy);

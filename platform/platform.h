@@ -9,11 +9,13 @@
 namespace zem::platform {
 
 // Opens a shared library: the name as given, then this platform's form of it ("zem_core.dll" is
-// libzem_core.so here), first beside this library, then where the system looks. Null when missing.
+// libzem_core.so here), first beside this library, then where the system looks. A name with a
+// folder is looked for only there. Null when missing.
 void* OpenLibrary(const std::string& name);
 void* FindSymbol(void* library, const char* name);
 void CloseLibrary(void* library);
-// The platform's name of a program or library that protocols name with .exe or .dll.
+// The platform's name of a program or library that protocols name with .exe or .dll. A folder
+// before it stays.
 std::string NativeFileName(const std::string& name);
 // The folder that really holds this library, without a separator at the end.
 std::string OwnDirectory();

@@ -67,7 +67,10 @@ std::string& TestVersion() {
 }  // namespace
 
 std::string NativeFileName(const std::string& name) {
-  if (EndsWith(name, ".dll")) return "lib" + name.substr(0, name.size() - 4) + ".so";
+  if (EndsWith(name, ".dll")) {
+    const size_t file = name.rfind(kPathSeparator) + 1;  // 0 without a folder
+    return name.substr(0, file) + "lib" + name.substr(file, name.size() - 4 - file) + ".so";
+  }
   if (EndsWith(name, ".exe")) return name.substr(0, name.size() - 4);
   return name;
 }
@@ -80,7 +83,11 @@ std::string OwnDirectory() {
 
 void* OpenLibrary(const std::string& name) {
   const std::string native = NativeFileName(name);
-  for (const std::string& candidate : {name, OwnDirectory() + "/" + native, native}) {
+  std::vector<std::string> candidates = {name, native};
+  if (name.find(kPathSeparator) == std::string::npos) {
+    candidates.insert(candidates.begin() + 1, OwnDirectory() + kPathSeparator + native);
+  }
+  for (const std::string& candidate : candidates) {
     if (void* library = dlopen(candidate.c_str(), RTLD_NOW | RTLD_LOCAL)) return library;
   }
   return nullptr;

@@ -94,7 +94,7 @@ TEST(EngineParam, TakesOverDescriptionAndExtraBlock) {
   create(ZEMRUNNINGMODE_C, true);
   create(ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32 + 100, true);
   create(ZEMRUNNINGMODE_TRT, false);
-  create(ZEMRUNNINGMODE_OPENVINO_CPU, false);
+  create(ZEMRUNNINGMODE_OPENVINO_CPU, true);
 }
 
 TEST(EngineParam, ExtraBlockOfCudaModes) {

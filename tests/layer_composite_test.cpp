@@ -140,7 +140,13 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
     EXPECT_EQ(c.counts ? separate_work.cmp_cnt : 0, work.cmp_cnt);
     EXPECT_EQ(c.counts ? separate_work.mul_cnt : 0, work.mul_cnt);
 
-    const LayerCase row = {c.type, c.text, {input}, {expected}, weights, c.json};
+    LayerCase row = {c.type, c.text, {input}, {expected}, weights, c.json};
+    if (row.type == "ConvActivation" && row.json == Params("ReLU")) {
+      // Only the channel-blocked modes know this activation here.
+      Blob rectified = expected;
+      for (float& value : rectified.values) value = std::max(value, 0.0f);
+      row.otherwise.push_back({{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32}, ZEM_OK, {rectified}});
+    }
     CheckLayers({row});
     // The first call of a fresh engine, whose memory must suffice.
     const LogLines log;

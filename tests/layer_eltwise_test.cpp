@@ -6,11 +6,14 @@
 namespace zem::test {
 namespace {
 
+// These modes take two inputs, whose planes are of one size or a single pixel.
+const Otherwise kRefusedInBlocks = {{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32}, ZEM_NOT_SUPPORTED};
+
 TEST(Eltwise, CombinesItsInputs) {
   const Blob a = {1, 1, 1, 3, {1, -5, 3}};
   const Blob b = {1, 1, 1, 3, {4, -2, 0}};
   const Blob c = {1, 1, 1, 3, {-2, -4, 6}};
-  CheckLayers({
+  std::vector<LayerCase> rows = {
       {"Eltwise", "0 0", {a, b, c}, {{1, 1, 1, 3, {-8, -40, 0}}}, "", R"({"op_type": 0})"},
       {"Eltwise", "1 0", {a, b, c}, {{1, 1, 1, 3, {3, -11, 9}}}},
       {"Eltwise", "2 0", {a, b, c}, {{1, 1, 1, 3, {4, -2, 6}}}},
@@ -21,7 +24,11 @@ TEST(Eltwise, CombinesItsInputs) {
        "",
        R"({"op_type": 1, "num_coeffs": 3, "num_coeffs_param": [1, -1, 0.5]})"},
       {"Eltwise", "2 0", {a, a}, {a}},
-  });
+  };
+  for (LayerCase& row : rows) {
+    if (row.inputs.size() > 2) row.otherwise.push_back(kRefusedInBlocks);
+  }
+  CheckLayers(rows);
 }
 
 // Sums of two inputs whose sizes of 1 are repeated, on either side.
@@ -47,8 +54,12 @@ TEST(Eltwise, RepeatsSizesOfOne) {
         sum.values.push_back(at(a) + at(b));
       }
     }
-    rows.push_back({"Eltwise", "1 0", {a, b}, {sum}});
-    rows.push_back({"Eltwise", "1 0", {b, a}, {sum}});
+    std::vector<Otherwise> otherwise;
+    if ((a.h != b.h || a.w != b.w) && a.h * a.w > 1 && b.h * b.w > 1) {
+      otherwise.push_back(kRefusedInBlocks);
+    }
+    rows.push_back({"Eltwise", "1 0", {a, b}, {sum}, "", "", otherwise});
+    rows.push_back({"Eltwise", "1 0", {b, a}, {sum}, "", "", otherwise});
   }
   CheckLayers(rows);
 }

@@ -21,15 +21,19 @@ TEST(PadLayer, AddsABorder) {
   const Blob planes = {2, 1, 2, 1, {1, 2, 3, 4}};
   const std::string reflect = R"(, "PadMode": 1)";
   const std::string cached = R"(, "CacheMode": 1)";
-  CheckLayers({
+  std::vector<LayerCase> rows = {
       {"Pad", "", {row}, {{1, 1, 1, 7, {3, 2, 1, 2, 3, 2, 1}}}, "", Json(0, 2, 0, 2, reflect)},
       {"Pad", "", {row}, {{1, 1, 2, 4, {7, 1, 2, 3, 7, 7, 7, 7}}}, "", Json(0, 1, 1, 0)},
       {"Pad", "", {planes}, {{2, 1, 3, 1, {7, 1, 2, 7, 3, 4}}}, "", Json(1, 0, 0, 0)},
       // Without a side that a stream could continue, the border is a plain one.
       {"Pad", "", {row}, {{1, 1, 1, 4, {1, 2, 3, 7}}}, "", Json(0, 0, 0, 1, cached)},
-      // After the stream was cleared it begins with zeros again.
-      {"Pad", "", {row}, {{1, 1, 1, 5, {0, 0, 1, 2, 3}}}, "", Json(0, 2, 0, 0, cached)},
-  });
+  };
+  for (LayerCase& plain : rows) {
+    plain.otherwise.push_back({{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32}, ZEM_NO_KERNEL});
+  }
+  // After the stream was cleared it begins with zeros again.
+  rows.push_back({"Pad", "", {row}, {{1, 1, 1, 5, {0, 0, 1, 2, 3}}}, "", Json(0, 2, 0, 0, cached)});
+  CheckLayers(rows);
 }
 
 TEST(PadLayer, CarriesAStreamFromRequestToRequest) {

@@ -37,6 +37,7 @@
 #include "zem/layers/avx/zemrelu_avx.h"
 #include "zem/layers/avx/zemscale_avx.h"
 #include "zem/layers/avx/zemsigmoid_avx.h"
+#include "zem/layers/avx/zemsoftmax_avx.h"
 #include "zem/layers/avx/zemspectrogram_avx.h"
 #include "zem/layers/avx/zemtanh_avx.h"
 #include "zem/layers/avx/zemtorchbn_avx.h"
@@ -96,6 +97,7 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"Scale"}, MakeLayer<ZEMScaleAVX>},
     {AVX, 1, 1, {"SeparableConv"}, MakeLayer<ZEMSeparableConvAVX>},
     {AVX, 1, 1, {"Sigmoid"}, MakeLayer<ZEMSigmoidAVX>},
+    {AVX, 1, 1, {"Softmax"}, MakeLayer<ZEMSoftmaxAVX>},
     {AVX, 1, 1, {"Spectrogram"}, MakeLayer<ZEMSpectrogramAVX>},
     {AVX, 1, 1, {"Tanh"}, MakeLayer<ZEMTanhAVX>},
     {AVX, 1, 1, {"TorchBn", "TorchBnFixedParam"}, MakeLayer<ZEMTorchBnAVX>},

@@ -54,8 +54,8 @@ ZEMPoolingInRows::ZEMPoolingInRows()
 ZEMPoolingInRows::~ZEMPoolingInRows() = default;
 
 bool ZEMPoolingInRows::Halves() const {
-  return pooling_type_ == kMax && !global_pooling_ && kernel_h_ == 2 && kernel_w_ == 2 &&
-         stride_h_ == 2 && stride_w_ == 2 &&
+  return followed_type_ == ZEM_FP32 && pooling_type_ == kMax && !global_pooling_ &&
+         kernel_h_ == 2 && kernel_w_ == 2 && stride_h_ == 2 && stride_w_ == 2 &&
          std::max({pad_h_begin_, pad_w_begin_, pad_h_end_, pad_w_end_}) == 0;
 }
 

@@ -97,6 +97,8 @@ void ExtendEdges(const View& from, const View& to, const Border& border, Inside 
   }
 }
 
+}  // namespace
+
 // The cache holds the rows, or columns, that come before the first ones of every plane.
 void FillFromStream(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, int top, int left,
                     std::vector<float>& cache) {
@@ -116,8 +118,6 @@ void FillFromStream(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, int
   // The last ones before the far border.
   CopyBox(out, top > 0 ? in.h : 0, top > 0 ? 0 : in.w, kept, 0, 0, kept.h, kept.w);
 }
-
-}  // namespace
 
 ZEMErrorCode_ CreateTensorWithConstValueBorder(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                                TensorPtr source, TensorPtr destination, int top,

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "zem/core/zembuff_proxy.h"
 #include "zem/core/zemtensor.h"
 
 namespace zem {
@@ -39,6 +40,10 @@ ZEMErrorCode_ CreateTensorWithCacheValueBorder(std::shared_ptr<ZEMRTResource> rt
                                                int left, int bottom, int right,
                                                std::vector<float>& cache, int threads,
                                                ZEMDataType_ type);
+
+// What that does with the data.
+void FillFromStream(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, int top, int left,
+                    std::vector<float>& cache);
 
 ZEMErrorCode_ CreateTensorByCuttingBorder(std::shared_ptr<ZEMRTResource> rt,
                                           std::shared_ptr<ZEMTensor> source,

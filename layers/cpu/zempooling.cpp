@@ -102,7 +102,7 @@ ZEMErrorCode_ ZEMPooling::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResour
     ZEM_LOG(kLogError, kTag, "ZEMLayer::GetCalcResourceRequirement failed, ret:%d", code);
     return code;
   }
-  if (global_pooling_ || !pad_tensor_) return ZEM_OK;
+  if (global_pooling_ || !pad_tensor_ || followed_type_ != ZEM_FP32) return ZEM_OK;
 
   const ZEMBlobDimension_ input = inputs[0]->dim();
   const Axis rows = Rows(input);
@@ -174,6 +174,9 @@ ZEMErrorCode_ ZEMPooling::PreparePooling(std::shared_ptr<ZEMRTResource> rt, bool
 
 ZEMErrorCode_ ZEMPooling::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                   Tensors& inputs, Tensors& outputs) {
+  if (StaysInBlocks(*inputs[0])) {
+    return PoolInBlocks(followed_type_, rt, shape_only, inputs, outputs, log_place());
+  }
   return global_pooling_ ? PoolingGlobal(rt, shape_only, inputs, outputs)
                          : PoolingCommon(rt, shape_only, inputs, outputs);
 }

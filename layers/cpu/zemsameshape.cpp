@@ -1,5 +1,9 @@
 #include "zem/layers/cpu/zemsameshape.h"
 
+#include <algorithm>
+
+#include "core/channel_copy.h"
+
 namespace zem {
 
 ZEMErrorCode_ ZEMSameShapeLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -10,14 +14,15 @@ ZEMErrorCode_ ZEMSameShapeLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool
   }
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
-  const ZEMErrorCode_ code = GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_FP32, inputs,
-                                                                outputs, in_buff, out_buff);
+  const ZEMDataType_ type = TypeFor(*inputs[0]);
+  const ZEMErrorCode_ code =
+      GenerateOutputBlobDataForSameShape(rt, shape_only, type, inputs, outputs, in_buff, out_buff);
   if (code != ZEM_OK) {
     ZEM_LOG_AT(kLogError, log_place(), "generate data failed, layer_name:%s", name_.c_str());
     return code;
   }
   if (shape_only) return ZEM_OK;
-  Compute(Fp32View(*in_buff), Fp32View(*out_buff));
+  ComputeAs(type, *in_buff, *out_buff);
   return ZEM_OK;
 }
 
@@ -28,16 +33,52 @@ ZEMErrorCode_ ZEMSameShapeLayer::ForwardInplace(std::shared_ptr<ZEMRTResource> r
     if (code != ZEM_OK) return code;
   }
   std::shared_ptr<ZEMBuff> buff;
+  const ZEMDataType_ type = TypeFor(*tensors[0]);
   const ZEMErrorCode_ code =
-      GenerateOutputBlobDataForSameShapeInplaceMode(rt, shape_only, ZEM_FP32, tensors, buff);
+      GenerateOutputBlobDataForSameShapeInplaceMode(rt, shape_only, type, tensors, buff);
   if (code != ZEM_OK) {
     ZEM_LOG_AT(kLogError, log_place(), "generate data failed, layer_name:%s", name_.c_str());
     return code;
   }
   if (shape_only) return ZEM_OK;
-  const ZEMBuffFp32Proxy view = Fp32View(*buff);
-  Compute(view, view);
+  ComputeAs(type, *buff, *buff);
   return ZEM_OK;
+}
+
+ZEMDataType_ ZEMSameShapeLayer::TypeFor(const ZEMTensor& input) const {
+  return StaysInBlocks(input) ? followed_type_ : ZEM_FP32;
+}
+
+void ZEMSameShapeLayer::ComputeAs(ZEMDataType_ type, ZEMBuff& in, ZEMBuff& out) {
+  if (type == ZEM_FP32) return Compute(Fp32View(in), Fp32View(out));
+  ComputeInBlocks(in, out);
+  ClearSpareChannels(out.dim(), static_cast<float*>(out.data()),
+                     static_cast<ZEMBuffCpu&>(out).layout());
+}
+
+void ZEMSameShapeLayer::ComputeInBlocks(ZEMBuff& in, ZEMBuff& out) {
+  const ZEMBuffLayout& layout = static_cast<ZEMBuffCpu&>(out).layout();
+  const auto compute = [&](float* from, float* to, int planes, int rows, int width) {
+    const int64_t plane = int64_t{rows} * width;
+    ZEMBuffFp32Proxy source = {{1, planes, rows, width}, 8, planes * plane, plane, width, from};
+    ZEMBuffFp32Proxy target = source;
+    target.data = to;
+    if (target.batch_stride > 0) Compute(source, target);
+  };
+  float* from = static_cast<float*>(in.data());
+  float* to = static_cast<float*>(out.data());
+  const int64_t size = out.n() * layout.batch;
+  if (size == 0) return;
+  if (layout.row % 8 == 0) return compute(from, to, size / layout.group, out.h(), layout.row);
+
+  // Kernels take whole vectors of 8, which an odd number of pixels of 4 doesn't fill.
+  constexpr int kRow = 1024;
+  const int64_t done = size / kRow * kRow;
+  compute(from, to, 1, size / kRow, kRow);
+  alignas(64) float rest[kRow] = {};
+  std::copy(from + done, from + size, rest);
+  compute(rest, rest, 1, 1, (size - done + 7) / 8 * 8);
+  std::copy_n(rest, size - done, to + done);
 }
 
 ZEMErrorCode_ ZEMSameShapeLayer::CalcLayerGflops(std::shared_ptr<ZEMRTResource>, Tensors&,

@@ -99,6 +99,12 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   ZEMErrorCode_ AddRequirement(const std::shared_ptr<ZEMRTResource>& rt, const Tensors& inputs,
                                Tensors& outputs, bool inplace, ZEMCalcResourceRequirement& total);
 
+  // The type in which the layer takes an input that comes as `offered`: mostly the preferred one.
+  ZEMDataType_ InputTypeFor(ZEMDataType_ offered);
+  // The net says in which type the input comes, unless the host asks for the output.
+  void FollowInput(ZEMDataType_ type);
+  bool reads_planes() const { return reads_planes_; }
+
   bool IsConsumer(const std::string& blob) const;
   bool IsConsumer(int tensor_index) const;
   bool IsProducor(const std::string& blob) const;
@@ -161,6 +167,9 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
  protected:
   // The layer's own parameters, from either form of a net description.
   virtual ZEMErrorCode_ ReadParams(ParamReader& reader);
+
+  // Whether a layer that prefers planes computes this input in its blocks, and leaves blocks.
+  bool StaysInBlocks(const ZEMTensor& input) const;
 
   // The scale that the producer of an input has for it now. Dynamic nets ask in every request.
   ZEMErrorCode_ GetProducerScale(size_t input, float& scale) const;
@@ -232,6 +241,9 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   int32_t default_thread_cnt_ = 1;
   int least_inputs_ = 0;
   int least_outputs_ = 0;
+  bool reads_planes_ = false;              // prefers blocks, but takes planes as they are
+  bool follows_blocks_ = false;            // prefers planes, but can compute in channel blocks
+  ZEMDataType_ followed_type_ = ZEM_FP32;  // the blocks in which it does so
 
  private:
   ZEMErrorCode_ ReadBlobs(Json::Value& layer);

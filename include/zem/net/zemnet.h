@@ -79,6 +79,8 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   // Pooling layers round their sizes as this tool does.
   ZEMTrainingTool_ training_tool() const { return training_tool_; }
   void set_training_tool(ZEMTrainingTool_ tool) { training_tool_ = tool; }
+  // In which the present engine's host hands over its inputs.
+  void set_host_input_type(ZEMDataType_ type) { host_input_type_ = type; }
   std::shared_ptr<ZEMNetCalcTrace> tracer() const { return tracer_; }
   std::map<std::string, int>& tensor_name_to_idx() { return tensor_name_to_idx_; }
 
@@ -138,6 +140,7 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   std::vector<std::shared_ptr<ZEMLayer>> layers_;  // every search walks them in this order
   std::vector<Blob> blobs_;
   ZEMTrainingTool_ training_tool_ = 2;
+  ZEMDataType_ host_input_type_ = ZEM_FP32;
   bool inplace_mode_ = false;
   std::string net_tag_;  // the key under which the pool keeps the net
   ZEMModelEngine* engine_impl_ = nullptr;

@@ -27,17 +27,31 @@ ZEM_ALWAYS_INLINE typename I::V FlipSign(typename I::V x, typename I::Ints sign)
 // ln 2 in two parts. The first has so few bits that its product with an exponent is exact.
 constexpr float kLn2High = 0.693359375f, kLn2Low = -2.12194440e-4f;
 
+// The two halves of Exp, for loops that run faster with one at a time: exp(x) = exp(rest) * scale.
+// For x up to 88.38.
+template <class I>
+ZEM_ALWAYS_INLINE void ReduceForExp(typename I::V x, typename I::V& rest, typename I::V& scale) {
+  using V = typename I::V;
+  const V v = I::Max(I::Set(-88.37626f), x);
+  const typename I::Ints exponent = I::RoundToInts(v * 1.442695f);
+  const V n = __builtin_convertvector(exponent, V);
+  rest = I::MulSub(n, I::Set(kLn2Low), I::MulSub(n, I::Set(kLn2High), v));
+  scale = V((exponent + 127) << 23);
+}
+
+template <class I>
+ZEM_ALWAYS_INLINE typename I::V ExpOfReduced(typename I::V rest, typename I::V scale) {
+  const typename I::V p = Polynomial<I>(rest, 0.00019875691f, 0.0013981999f, 0.008333452f,
+                                        0.041665796f, 0.16666666f, 0.5f);
+  return (I::MulAdd(p, rest * rest, rest) + 1.0f) * scale;
+}
+
 // Never infinity: 2.4e38 from 88.38 on, and 0 below -87.68.
 template <class I>
 ZEM_ALWAYS_INLINE typename I::V Exp(typename I::V x) {
-  using V = typename I::V;
-  const V v = I::Max(I::Set(-88.37626f), I::Min(I::Set(88.37626f), x));
-  const typename I::Ints exponent = I::RoundToInts(v * 1.442695f);
-  const V n = __builtin_convertvector(exponent, V);
-  const V u = I::MulSub(n, I::Set(kLn2Low), I::MulSub(n, I::Set(kLn2High), v));
-  const V p = Polynomial<I>(u, 0.00019875691f, 0.0013981999f, 0.008333452f, 0.041665796f,
-                            0.16666666f, 0.5f);
-  return (I::MulAdd(p, u * u, u) + 1.0f) * V((exponent + 127) << 23);
+  typename I::V rest, scale;
+  ReduceForExp<I>(I::Min(I::Set(88.37626f), x), rest, scale);
+  return ExpOfReduced<I>(rest, scale);
 }
 
 // Minus infinity of 0, NaN below. Subnormal numbers count as the smallest normal one.

@@ -7,10 +7,13 @@ namespace zem {
 
 class ZEM_API ZEMPReLUAVX : public AvxForm<ZEMPReLUAVX, ZEMPReLU> {
  public:
+  ZEMPReLUAVX() { follows_blocks_ = true; }
+
   void ComputeAvx(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, Band rows) const;
 
  protected:
   LogPlace log_place() const override;
+  void ComputeInBlocks(ZEMBuff& in, ZEMBuff& out) override;
 };
 
 }  // namespace zem

@@ -5,7 +5,7 @@
 namespace zem {
 
 // Keeps elements between two bounds.
-class ZEM_API ZEMClip : public ZEMPointwiseLayer {
+class ZEM_API ZEMClip : public ZEMActivationLayer {
  public:
   float min() const { return min_; }
   float max() const { return max_; }

@@ -5,7 +5,7 @@
 namespace zem {
 
 // x, or alpha times (e^x - 1) below zero.
-class ZEM_API ZEMELU : public ZEMPointwiseLayer {
+class ZEM_API ZEMELU : public ZEMActivationLayer {
  public:
   float alpha() const { return alpha_; }
   void set_alpha(float alpha) { alpha_ = alpha; }

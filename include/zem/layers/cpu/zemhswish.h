@@ -5,7 +5,7 @@
 namespace zem {
 
 // x times its hard sigmoid.
-class ZEM_API ZEMHSwish : public ZEMPointwiseLayer {
+class ZEM_API ZEMHSwish : public ZEMActivationLayer {
  protected:
   LogPlace log_place() const override;
   void Row(const float* in, float* out, int width, int channel) const override;

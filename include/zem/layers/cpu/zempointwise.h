@@ -13,4 +13,10 @@ class ZEM_API ZEMPointwiseLayer : public ZEMSameShapeLayer {
   virtual void Row(const float* in, float* out, int width, int channel) const = 0;
 };
 
+// One whose formula is the same for all channels, so that it serves channel blocks as well.
+class ZEM_API ZEMActivationLayer : public ZEMPointwiseLayer {
+ public:
+  ZEMActivationLayer() { follows_blocks_ = true; }
+};
+
 }  // namespace zem

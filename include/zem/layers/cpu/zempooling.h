@@ -12,6 +12,8 @@ struct WindowGrid;
 // by the full window, border included.
 class ZEM_API ZEMPooling : public ZEMLayer {
  public:
+  ZEMPooling() { follows_blocks_ = true; }
+
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMErrorCode_ Clear() override;
@@ -50,6 +52,9 @@ class ZEM_API ZEMPooling : public ZEMLayer {
                                std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
                                Borders borders = Borders::kCopied);
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;
+  // Either form in a channel-blocked type, which UseBlocks allows. It needs no borders.
+  ZEMErrorCode_ PoolInBlocks(ZEMDataType_ type, const std::shared_ptr<ZEMRTResource>& rt,
+                             bool shape_only, Tensors& inputs, Tensors& outputs, LogPlace place);
   Axis Rows(const ZEMBlobDimension_& input) const;
   Axis Columns(const ZEMBlobDimension_& input) const;
 

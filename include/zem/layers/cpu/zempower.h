@@ -5,7 +5,7 @@
 namespace zem {
 
 // (scale * x + shift)^power. Out of place, reciprocals of numbers near 0 stay finite.
-class ZEM_API ZEMPower : public ZEMPointwiseLayer {
+class ZEM_API ZEMPower : public ZEMActivationLayer {
  public:
   const float& power() const { return power_; }
   void set_power(float power) { power_ = power; }

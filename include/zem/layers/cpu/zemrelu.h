@@ -5,7 +5,7 @@
 namespace zem {
 
 // "ReLU": 0, or x times the slope, below zero. "ReLUX": between 0 and the slope.
-class ZEM_API ZEMReLU : public ZEMPointwiseLayer {
+class ZEM_API ZEMReLU : public ZEMActivationLayer {
  public:
   bool is_bounded() const;
   float slope() const { return slope_; }

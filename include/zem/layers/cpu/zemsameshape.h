@@ -24,9 +24,16 @@ class ZEM_API ZEMSameShapeLayer : public ZEMLayer {
   virtual ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;
   // In place, both views show the same memory.
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) = 0;
+  // For layers that follow blocks: the same on buffers of a channel-blocked type, whose spare lanes
+  // may be left with anything. This one serves formulas without values for each channel, and shows
+  // Compute every row of a block as a row of floats.
+  virtual void ComputeInBlocks(ZEMBuff& in, ZEMBuff& out);
   virtual LayerStats WorkPerElement() const;
-
   ZEMErrorCode_ CheckAndLog(const ZEMTensor& input) const;
+
+ private:
+  ZEMDataType_ TypeFor(const ZEMTensor& input) const;
+  void ComputeAs(ZEMDataType_ type, ZEMBuff& in, ZEMBuff& out);
 };
 
 }  // namespace zem

@@ -5,7 +5,7 @@
 namespace zem {
 
 // 1 / (1 + e^-x)
-class ZEM_API ZEMSigmoid : public ZEMPointwiseLayer {
+class ZEM_API ZEMSigmoid : public ZEMActivationLayer {
  protected:
   LogPlace log_place() const override;
   void Row(const float* in, float* out, int width, int channel) const override;

@@ -5,7 +5,7 @@
 namespace zem {
 
 // The hyperbolic tangent.
-class ZEM_API ZEMTanh : public ZEMPointwiseLayer {
+class ZEM_API ZEMTanh : public ZEMActivationLayer {
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;

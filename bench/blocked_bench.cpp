@@ -1,0 +1,85 @@
+// The channel-blocked modes: convolutions against oneDNN, other layers against mode 0.
+#include "bench/conv_shapes.h"
+#include "bench/net_race.h"
+#include "layers/blocked/conv_accelerator.h"
+
+namespace zem::bench {
+namespace {
+
+void AddConvRows(const std::string& prefix, ZEMRunningMode_ mode, OneDnn::Isa isa,
+                 std::initializer_list<ConvShape> shapes) {
+  for (const ConvShape& s : shapes) {
+    const char* peer = isa == OneDnn::Isa::kAvx2 ? "Conv_vs_avx2/" : "Conv/";
+    AddRow(prefix + peer + NameOf(s), [=](benchmark::State& state) {
+      OneDnn::Require(isa);
+      Layer layer(mode, SetupOf("Convolution", s, s.kernel / 2));
+      Race(state, [&] { layer.Run(); }, {{"onednn", OneDnn::Convolution(s)}});
+    });
+  }
+}
+
+void AddLayerRows(const std::string& prefix, ZEMRunningMode_ mode,
+                  const std::vector<Layer::Setup>& setups) {
+  for (const Layer::Setup& setup : setups) {
+    AddRow(prefix + "/" + setup.type + " " + setup.params, [=](benchmark::State& state) {
+      Layer layer(mode, setup), plain(ZEMRUNNINGMODE_C, setup);
+      Race(state, [&] { layer.Run(); }, {{"plain", [&] { plain.Run(); }}});
+    });
+  }
+}
+
+// The kernels of most blocks on data in the first cache, in multiply-adds a second.
+template <class Row>
+void AddKernelRows() {
+  for (int pixels = 1; pixels <= Row::kWidth[Row::kBlocks]; ++pixels) {
+    AddRow("BlockedKernel/" + KernelName<Row>(Row::kBlocks, pixels), [=](benchmark::State& state) {
+      constexpr int L = Row::kLanes, kChannels = 64, kTiles = 4, kBlock = 64 * L;
+      if (!UseBlocks(BlockedType(L))) return state.SkipWithError("not on this processor");
+      PackedFloats in, weights, out;
+      in.AssignZeros(kChannels / L * kBlock);
+      weights.AssignZeros(Row::kBlocks * kChannels * L);
+      out.AssignZeros(Row::kBlocks * kBlock);
+      ProductArgs args = {in.data(), out.data(), weights.data(), nullptr, kChannels,
+                          kBlock,    kBlock,     kChannels * L,  kTiles};
+      args.pixel_step = L;
+      args.weight_in_block = L * L;
+      for (auto _ : state) KernelOf<Row>(Row::kBlocks, pixels)(&args);
+      state.SetItemsProcessed(state.iterations() * kTiles * pixels * kChannels * Row::kBlocks * L);
+    });
+  }
+}
+
+bool AddRows() {
+  constexpr ZEMRunningMode_ NC8X = ZEMRUNNINGMODE_FMA_NC8HWC8_FP32;
+  AddConvRows("NC8x", NC8X, OneDnn::Isa::kAvx2,
+              {{64, 64, 56, 56, 3},
+               {32, 32, 128, 128, 3},
+               {128, 128, 28, 28, 3},
+               {256, 256, 14, 14, 3},
+               {64, 64, 64, 64, 5},
+               {64, 64, 56, 56, 1},
+               {128, 128, 56, 56, 1},
+               {64, 64, 56, 56, 3, 2},
+               {3, 32, 224, 224, 3, 2},
+               {3, 64, 224, 224, 7, 2},
+               {128, 128, 56, 56, 3, 1, 128},
+               {32, 32, 112, 112, 3, 1, 32},
+               {128, 128, 56, 56, 3, 2, 128}});
+  const ZEMBlobDimension_ image = {1, 32, 56, 56};
+  AddLayerRows("NC8x", NC8X,
+               {{"Bilinearupsampling", "2", {image}},
+                {"Softmax", "0 0 0", {image}},
+                {"Pooling", "0 2 2 0 0", {image}},
+                {"Pooling", "0 3 2 1 0", {image}},
+                {"Tanh", "0 0 0", {image}},
+                {"Eltwise", "1 0", {image, image}}});
+  AddKernelRows<ConvNC8xTileFMA>();
+  AddKernelRows<PointwiseNC8xFMA>();
+  AddNetRows("NC8xNet", NC8X, ZEMRUNNINGMODE_AVX);
+  return true;
+}
+
+const bool g_added = AddRows();
+
+}  // namespace
+}  // namespace zem::bench

@@ -1,0 +1,163 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "layers/avx/kernels/conv.h"
+#include "layers/blocked/in_blocks.h"
+#include "layers/blocked/kernels/rows.h"
+#include "zem/layers/blocked/blocked_convolution.h"
+
+namespace zem {
+
+struct BlockedConvParam : ConvGeometry {
+  int input_channel;
+  int output_channel;
+  bool has_bias;
+  // Held, since the layer may load other arrays at any time.
+  std::shared_ptr<float> weight;
+  std::shared_ptr<float> bias;
+  ConvEpilogue epilogue;
+
+  int group_inputs() const { return input_channel / group; }
+  int group_outputs() const { return output_channel / group; }
+  int64_t taps() const { return int64_t{kernel_h} * kernel_w; }
+  bool IsPointwise() const {
+    return taps() == 1 && pad_x == 0 && pad_y == 0 && dilate_x == 1 && dilate_y == 1;
+  }
+  bool IsDepthwise() const { return group == input_channel && group == output_channel; }
+  Activation activation() const {
+    return {Activation::Type(epilogue.type), epilogue.slopes.data(), epilogue.min, epilogue.max};
+  }
+};
+
+// Floats that begin on a cache line: a vector of weights that lies across two takes two loads.
+class PackedFloats {
+ public:
+  void AssignZeros(int64_t count) { lines_.assign((count + 15) / 16, {}); }
+  bool empty() const { return lines_.empty(); }
+  float* data() { return reinterpret_cast<float*>(lines_.data()); }
+  const float* data() const { return reinterpret_cast<const float*>(lines_.data()); }
+
+ private:
+  struct alignas(64) Line {
+    float values[16];
+  };
+  std::vector<Line> lines_;
+};
+
+// Owns a convolution's weights in the order of its kernels. All of it may throw std::bad_alloc.
+template <int kLanes>
+class BlockedConvAccelerator {
+ public:
+  virtual ~BlockedConvAccelerator() = default;
+
+  // The parameters must outlive the accelerator.
+  void Init(const BlockedConvParam& param) {
+    conv_param_ = &param;
+    InitWeight();
+    InitBias();
+  }
+  // Whether Run takes an input in planes as well.
+  virtual bool ReadsPlanes(const BlockedConvParam&) const { return false; }
+  // The whole output, with its activation. Sizes fit the parameters and aren't 0.
+  virtual void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) = 0;
+
+ protected:
+  using Image = BlockedImage<kLanes>;
+
+  static int64_t BlocksOf(int64_t channels) { return (channels + kLanes - 1) / kLanes; }
+
+  // Cells of kLanes x kLanes by group, output block, input block and tap.
+  virtual void InitWeight();
+  // Every group in whole blocks.
+  virtual void InitBias() { PadBias(conv_param_->group); }
+  void PadBias(int groups);
+  // On rows that were just computed, while the cache has them.
+  void RunActivation(const Image& picture, Band rows) const {
+    BlockedKernels<kLanes>::Get().activate(picture, picture, rows, conv_param_->activation());
+  }
+  // For a convolution that makes every product.
+  int BandsOf(const Image& out, int threads) const {
+    const double vectors = out.block_stride() / 8.0 * out.blocks() * out.n;
+    const double products = vectors * conv_param_->group_inputs() * conv_param_->taps();
+    return std::max(BandsFor(products, threads), LightBands(out, threads));
+  }
+
+  const BlockedConvParam* conv_param_ = nullptr;
+  PackedFloats packed_weight_;
+  PackedFloats padded_bias_;
+};
+
+// The three accelerators of a mode whose kernels are rows of kernels/rows.h, such as NC8xRows.
+
+// Any shape: the tile filter where that is faster, else strips of rows.
+template <class Rows>
+class GeneralAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
+ public:
+  bool ReadsPlanes(const BlockedConvParam& param) const override;
+  void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) override;
+
+ protected:
+  static constexpr int L = Rows::kLanes;
+  using Image = BlockedImage<L>;
+
+ private:
+  struct Window;
+  using Tiles = typename BlockedKernels<L>::Tiles;
+
+  const Tiles* TilesFor(const Image& out) const;
+  void RunTiles(ZEMRTResource& rt, int threads, const Tiles& filter, const Image& in,
+                const Image& out);
+  void PackTileWeights(const Tiles& filter);
+  void RunStrips(ZEMRTResource& rt, int threads, ZEMBuff& in, const Image& out) const;
+  Window OpenWindow(ZEMBuff& in, int picture, int group, Band rows, float* scratch) const;
+  void ConvStrip(const Window& window, int in_height, int group, Band rows, int width, float* out,
+                 int64_t out_block) const;
+
+  PackedFloats tile_weight_;  // made when a frame first needs it
+};
+
+// 1x1 without border, whose groups fill blocks.
+template <class Rows>
+class PointwiseAccelerator : public GeneralAccelerator<Rows> {
+ public:
+  void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) override;
+};
+
+// One channel in every group.
+template <class Rows>
+class DepthwiseAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
+ public:
+  void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) override;
+
+ protected:
+  void InitWeight() override;
+  void InitBias() override { this->PadBias(1); }
+
+ private:
+  static constexpr int L = Rows::kLanes;
+  using Image = BlockedImage<L>;
+
+  void DepthwiseConv(const Image& in, const Image& out, Band blocks, Band rows) const;
+};
+
+// The one of them that fits, or null.
+template <class Rows>
+std::shared_ptr<BlockedConvAccelerator<Rows::kLanes>> ChooseAccelerator(const BlockedConvParam& p) {
+  if (p.input_channel % p.group != 0 || p.output_channel % p.group != 0) return nullptr;
+  const bool whole_blocks =
+      p.group_inputs() % Rows::kLanes == 0 && p.group_outputs() % Rows::kLanes == 0;
+  if (p.IsPointwise() && (p.group == 1 || whole_blocks)) {
+    return std::make_shared<PointwiseAccelerator<Rows>>();
+  }
+  if (p.group > 1 && p.IsDepthwise()) return std::make_shared<DepthwiseAccelerator<Rows>>();
+  return std::make_shared<GeneralAccelerator<Rows>>();
+}
+
+using zem_conv2d_nc8x_param = BlockedConvParam;
+using zem_conv2d_nc8x_acc_fma = GeneralAccelerator<NC8xRows>;
+using zem_pointwise_nc8x_acc_fma = PointwiseAccelerator<NC8xRows>;
+using zem_depthwise2d_nc8x_acc_fma = DepthwiseAccelerator<NC8xRows>;
+
+}  // namespace zem

@@ -1,0 +1,30 @@
+#include "net/layer_table.h"
+#include "zem/layers/blocked/nc8x_layers.h"
+
+namespace zem {
+namespace {
+
+constexpr ZEMRunningMode_ NC8X = ZEMRUNNINGMODE_FMA_NC8HWC8_FP32;
+
+// Running mode, least inputs, least outputs, type strings, class.
+const LayerRow kRows[] = {
+    {NC8X, 1, 1, {"Bilinearupsampling"}, MakeLayer<zem_bilinearupsample_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<zem_bilinearupsample_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Concat"}, MakeLayer<zem_concat_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"ConvActivation"}, MakeLayer<zem_convactivation_nc8x_fma>},
+    {NC8X, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<zem_conv2d_nc8x_fma>},
+    {NC8X, 1, 1, {"ConvolutionIrregularActivation"}, MakeLayer<zem_convactivation_nc8x_fma>},
+    {NC8X, 1, 1, {"ConvolutionIrregularKernel"}, MakeLayer<zem_conv2d_nc8x_fma>},
+    {NC8X, 2, 1, {"Eltwise"}, MakeLayer<zem_eltwise_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Pad"}, MakeLayer<zem_padlayer_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Pooling"}, MakeLayer<zem_pooling_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"PReLU"}, MakeLayer<zem_prelu_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Softmax"}, MakeLayer<zem_softmax_nc8x_fp32_fma>},
+    {NC8X, 1, 1, {"Tanh"}, MakeLayer<zem_tanh_nc8x_fp32_fma>},
+};
+
+}  // namespace
+
+void RegisterBlockedLayers() { RegisterLayerRows(kRows); }
+
+}  // namespace zem

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace zem::test {
+
+// What the stand-in for the OpenVINO run-time has seen. It exports one, named "stand_in_record".
+struct StandInRecord {
+  std::atomic<int> live{0};  // handles, shapes and device lists that nobody has released
+  std::mutex mutex;
+  std::vector<std::string> events;  // properties, and the releases of what an engine keeps
+};
+
+}  // namespace zem::test
