@@ -25,7 +25,7 @@ struct CodeMatrix {
   int columns;
   float scale;       // of the operand's codes; 0: the one that fits it
   bool given_codes;  // the operand's floats are codes already
-  bool exact;        // else an odd code counts as the next even one, which takes half the time
+  bool exact;        // else an odd code counts as the next even one, which is faster
   uint8_t* scratch;  // 3 x SplitSize(columns)
 };
 

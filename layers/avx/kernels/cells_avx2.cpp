@@ -87,19 +87,31 @@ struct CodePanels : CodeMatrix {
     Ints whole[kPanels];
 #pragma GCC unroll 8
     for (int i = 0; i < kPanels; ++i) whole[i] = Bytes8::Load(compensations + first + i * kPanel);
-    const auto add = [&](const uint8_t* operand, int factor) __attribute__((always_inline)) {
-      const Ints factors = Ints(_mm256_set1_epi16(static_cast<short>(factor)));
-      for (int64_t column = 0; column < padded; column += 4) {
+    // take(panel, sums of pairs) for some columns.
+    const auto multiply = [&](const uint8_t* operand, int64_t begin, int64_t end, auto take)
+        __attribute__((always_inline)) {
+      for (int64_t column = begin; column < end; column += 4) {
         const __m256i four = __m256i(Spread<Bytes8>(operand + column));
 #pragma GCC unroll 8
         for (int i = 0; i < kPanels; ++i) {
-          const __m256i weights = __m256i(Bytes8::Load(panels + (i * padded + column) * kPanel));
-          whole[i] = Bytes8::DotWords(whole[i], Ints(_mm256_maddubs_epi16(four, weights)), factors);
+          take(i, _mm256_maddubs_epi16(
+                      four, __m256i(Bytes8::Load(panels + (i * padded + column) * kPanel))));
         }
       }
     };
-    add(split.halves, 2);
-    if (exact) add(split.odds, -1);
+    const auto add = [&](int i, __m256i pairs, short factor) {
+      whole[i] = Bytes8::DotWords(whole[i], Ints(pairs), Ints(_mm256_set1_epi16(factor)));
+    };
+    multiply(split.halves, 0, padded, [&](int i, __m256i pairs) { add(i, pairs, 2); });
+    // The odd parts are 0 or 1: the sums of so many columns fit 16 bits.
+    constexpr int kShort = 512;
+    for (int64_t begin = 0; exact && begin < padded; begin += kShort) {
+      __v16hi odd[kPanels] = {};
+      multiply(split.odds, begin, Min(begin + kShort, padded),
+               [&](int i, __m256i pairs) { odd[i] += __v16hi(pairs); });
+#pragma GCC unroll 8
+      for (int i = 0; i < kPanels; ++i) add(i, __m256i(odd[i]), -1);
+    }
 #pragma GCC unroll 8
     for (int i = 0; i < kPanels; ++i) {
       const __m256 factor = _mm256_loadu_ps(factors + first + i * kPanel) / x_scale;
