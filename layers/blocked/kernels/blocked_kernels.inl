@@ -6,7 +6,7 @@ namespace zem {
 namespace {
 
 // kRows x kPixels outputs share their loads.
-template <class I, int kRows, int kPixels>
+template <class I, int kRows, int kPixels, bool kRelu>
 ZEM_ALWAYS_INLINE void DepthwisePatch(const float* in, int64_t in_row, float* out, int64_t out_row,
                                       const typename I::V (&taps)[9], const float* bias) {
   using V = typename I::V;
@@ -23,15 +23,18 @@ ZEM_ALWAYS_INLINE void DepthwisePatch(const float* in, int64_t in_row, float* ou
         if (row < 0 || row >= kRows || pixel < 0 || pixel >= kPixels) continue;
         V& sum = sums[row][pixel];
         sum = I::MulAdd(value, taps[tap], tap == 0 ? I::Load(bias) : sum);
+        if (tap == 8 && kRelu) sum = I::Max(sum, V{});
         if (tap == 8) I::Store(out + row * out_row + pixel * I::kLanes, sum);
       }
     }
   }
 }
 
-template <class I>
+template <class I, bool kRelu = false>
 void Depthwise3x3(const float* in, int64_t in_row, float* out, int64_t out_row, int pixels,
-                  const float* weights, const float* bias) {
+                  const float* weights, const float* bias, bool relu) {
+  if (relu && !kRelu)
+    return Depthwise3x3<I, true>(in, in_row, out, out_row, pixels, weights, bias, relu);
   constexpr int L = I::kLanes, kRows = BlockedKernels<L>::kDepthwiseRows;
   // Three rows of sums are open at a time. Beside the weights, 16 registers have room for 2 pixels.
   constexpr int kPixels = L == 16 ? 4 : 2;
@@ -39,10 +42,10 @@ void Depthwise3x3(const float* in, int64_t in_row, float* out, int64_t out_row, 
 #pragma GCC unroll 9
   for (int tap = 0; tap < 9; ++tap) taps[tap] = I::Load(weights + tap * L);
   for (; pixels >= kPixels; pixels -= kPixels, in += kPixels * L, out += kPixels * L) {
-    DepthwisePatch<I, kRows, kPixels>(in, in_row, out, out_row, taps, bias);
+    DepthwisePatch<I, kRows, kPixels, kRelu>(in, in_row, out, out_row, taps, bias);
   }
   for (; pixels > 0; --pixels, in += L, out += L) {
-    DepthwisePatch<I, kRows, 1>(in, in_row, out, out_row, taps, bias);
+    DepthwisePatch<I, kRows, 1, kRelu>(in, in_row, out, out_row, taps, bias);
   }
 }
 
