@@ -28,14 +28,14 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
   a.rows = kTaps ? rows : 1;
   a.pixel_step = !kTaps ? L : Row::kPixelStep ? Row::kPixelStep : 3 * L;
   a.column_step = 2 * L;
-  a.row_step = width * a.pixel_step + 2 * a.column_step;
+  a.row_step = width * std::max<int64_t>(a.pixel_step, L) + 2 * a.column_step;
   a.in_block = 2 * a.row_step;
   a.out_block = (width + 1) * L;
   a.weight_in_block = (kTaps ? 9 : 1) * L * L;
   a.weight_out_block = in_blocks * a.weight_in_block;
   std::vector<float> in = Numbers(in_blocks * a.in_block, 1);
   for (size_t i = 0; i < in.size(); ++i) {
-    if (int(i / a.in_block * L + i % L) >= channels) in[i] = NAN;
+    if (a.pixel_step >= L && int(i / a.in_block * L + i % L) >= channels) in[i] = NAN;
   }
   static const std::vector<float> weights = Numbers(4 * (37 + L) * 9 * L, 2);
   const std::vector<float> bias = Numbers(blocks * L, 3);
@@ -110,7 +110,8 @@ template <class Row>
 class BlockedKernelRow : public testing::Test {};
 using AllRows = testing::Types<ConvNC8xTileFMA, PointwiseNC8xFMA, DepthwiseBorderNC8xFMA,
                                DepthwiseRowNC8xFMA, NC16xConvTileKernel<0>, NC16xConvTileKernel<1>,
-                               NC16xConvTileKernel<2>, NC16xConvBorderKernel, NC16xPointwiseKernel,
+                               NC16xConvTileKernel<2>, NC16xPlanesKernel<1>, NC16xPlanesKernel<2>,
+                               NC16xConvBorderKernel, NC16xPointwiseKernel,
                                DepthwiseBorderNC16xAVX512, DepthwiseInteriorNC16xAVX512<0>,
                                DepthwiseInteriorNC16xAVX512<1>, DepthwiseInteriorNC16xAVX512<2>>;
 TYPED_TEST_SUITE(BlockedKernelRow, AllRows);

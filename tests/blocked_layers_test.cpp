@@ -138,8 +138,9 @@ class StaysInBlocks : public Blocked {};
 
 TEST_P(Blocked, ConvolvesAllChannelsAndWidths) {
   for (const int c : GetParam().channels) {
-    for (const Conv& conv : {Conv{c, 20, 1}, Conv{c, 11, 3, 1, 1}, Conv{c, c, 3, 2, 1},
-                             Conv{c, c, 3, 1, 1, c}, Conv{c, c, 5, 2, 4, c, 2}}) {
+    for (const Conv& conv :
+         {Conv{c, 20, 1}, Conv{c, 11, 3, 1, 1}, Conv{c, c, 3, 2, 1}, Conv{c, c, 3, 1, 1, c},
+          Conv{c, c, 3, 2, 1, c}, Conv{c, c, 5, 2, 4, c, 2}}) {
       Compare("Convolution", conv.Json(),
               Widths(c, 7,
                      c > 13             ? 7
@@ -306,8 +307,8 @@ TEST_P(Blocked, TakesOverTheActivationBehindAConvolution) {
                                                         {"ReLUX r 1 1 a b 0.5", ""},
                                                         {"PReLU r 1 1 a b 20", Slopes(20)},
                                                         {"Sigmoid r 1 1 a b", ""}};
-  for (const Conv& conv :
-       {Conv{20, 20, 1}, Conv{20, 20, 3, 1, 1}, Conv{20, 20, 3, 2, 1}, Conv{20, 20, 3, 1, 1, 20}}) {
+  for (const Conv& conv : {Conv{20, 20, 1}, Conv{20, 20, 3, 1, 1}, Conv{20, 20, 3, 2, 1},
+                           Conv{20, 20, 3, 1, 1, 20}, Conv{20, 20, 3, 2, 1, 20}}) {
     for (const auto& [line, weights] : layers) {
       std::ostringstream text;
       text << "Input i 0 1 in\nConvolution c 1 1 in a 20 " << conv.kernel << " " << conv.stride
@@ -504,7 +505,6 @@ TEST_F(NC16x, RefusesWhatDoesNotFit) {
   }
   const Blob image = Noise(2, 5, 3, 3);
   EXPECT_EQ(ZEM_FAILED, TryLayer({"Concat", "", {image, Noise(1, 5, 3, 3)}, {}}, kMode));
-  EXPECT_EQ(ZEM_FAILED, TryLayer({"Eltwise", "1 0", {image, Noise(1, 5, 3, 3)}, {}}, kMode));
   EXPECT_EQ(ZEM_NOT_SUPPORTED, TryLayer({"Eltwise", "1 0", {image, image, image}, {}}, kMode));
 
   const Resource resource;

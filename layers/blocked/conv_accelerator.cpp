@@ -459,8 +459,11 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
   args.relu = this->ReluInKernels();
 
   constexpr int kPatch = BlockedKernels<L>::kDepthwiseRows;
-  const bool in_patches = p.kernel_h == 3 && p.kernel_w == 3 && p.stride_h == 1 &&
-                          p.stride_w == 1 && p.dilate_x == 1 && p.dilate_y == 1 && begin < end;
+  const BlockedKernels<L>& kernels = BlockedKernels<L>::Get();
+  const bool three =
+      p.kernel_h == 3 && p.kernel_w == 3 && p.dilate_x == 1 && p.dilate_y == 1 && begin < end;
+  const bool in_patches = three && p.stride_h == 1 && p.stride_w == 1;
+  const bool halving = three && p.stride_w == 2;
   // The rows whose windows lie inside, if they fill a patch.
   const Band inner = {std::max(rows.first, p.pad_y),
                       int(std::min<int64_t>(rows.end, int64_t{in.h} + p.pad_y - 2))};
@@ -468,16 +471,18 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
   for (int b = 0; b < blocks.size(); ++b) {
     for (int next = patched.first; next < patched.end; next += kPatch) {
       const int y = std::min(next, patched.end - kPatch);
-      BlockedKernels<L>::Get().depthwise3x3(
-          in.at(0, blocks.first + b, y - p.pad_y), in.row_stride(),
-          out.at(0, blocks.first + b, y, begin), out.row_stride(), end - begin,
-          weights + b * args.weight_block, args.bias + b * L, args.relu);
+      kernels.depthwise3x3(in.at(0, blocks.first + b, y - p.pad_y), in.row_stride(),
+                           out.at(0, blocks.first + b, y, begin), out.row_stride(), end - begin,
+                           weights + b * args.weight_block, args.bias + b * L, args.relu,
+                           p.pad_x == 1);
     }
   }
 
   const DepthwiseKernel border = KernelOf<typename Rows::DepthwiseBorder>(blocks.size(), 1);
   const EvenRuns runs(std::max(end - begin, 1), Rows::DepthwiseRow::kWidth[blocks.size()]);
   for (int64_t y = rows.first; y < rows.end; ++y) {
+    const bool in_patch = y >= patched.first && y < patched.end;
+    if (in_patch && p.pad_x == 1) continue;
     const int64_t top = y * p.stride_h - p.pad_y;
     const Band down = TapsInside(top, p.kernel_h, p.dilate_y, in.h);
     args.tap_rows = down.size();
@@ -496,7 +501,16 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
         border(aim(x, TapsInside(x * p.stride_w - p.pad_x, p.kernel_w, p.dilate_x, in.w)));
       }
     }
-    if (y >= patched.first && y < patched.end) continue;
+    if (in_patch) continue;
+    if (halving && down.size() == 3) {
+      aim(begin, {0, 3});
+      for (int b = 0; b < blocks.size(); ++b) {
+        kernels.depthwise3x3_halving(args.in + b * args.in_block, args.in_row,
+                                     args.out + b * args.out_block, end - begin,
+                                     weights + b * args.weight_block, args.bias + b * L, args.relu);
+      }
+      continue;
+    }
     for (int x = begin, run = 0; x < end; ++run) {
       const int pixels = runs.width + (run < runs.wider);
       Rows::DepthwiseRowKernel(blocks.size(), pixels, args.pixel_step)(aim(x, {0, p.kernel_w}));

@@ -75,8 +75,9 @@ class BlockedConvAccelerator {
   // Every group in whole blocks.
   virtual void InitBias() { PadBias(conv_param_->group); }
   void PadBias(int groups);
-  // The kernels are told to apply a ReLU. Any other activation, and the spare lanes, are left over.
-  bool ReluInKernels() const { return conv_param_->activation().IsMaxWithZero(); }
+  // The kernels of rows.h are told to apply a ReLU. Any other activation, and the spare lanes, are
+  // left over.
+  bool ReluInKernels() const { return kLanes > 4 && conv_param_->activation().IsMaxWithZero(); }
   Activation LeftOver() const { return ReluInKernels() ? Activation{} : conv_param_->activation(); }
   // On rows that were just computed, while the cache has them.
   void RunActivation(const Image& picture, Band rows) const {

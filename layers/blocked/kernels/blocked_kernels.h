@@ -88,10 +88,14 @@ struct BlockedKernels {
                int to_first, int channels, int64_t pixels);
 
   // 3x3 at stride 1 in one block: kDepthwiseRows rows of `pixels` outputs from an input without
-  // a border, summed as the tables' kernels do.
+  // a border, summed as the tables' kernels do. With `edges`, also the column before and the one
+  // behind them, whose windows lack a column.
   static constexpr int kDepthwiseRows = 4;
   void (*depthwise3x3)(const float* in, int64_t in_row, float* out, int64_t out_row, int pixels,
-                       const float* weights, const float* bias, bool relu);
+                       const float* weights, const float* bias, bool relu, bool edges);
+  // The same at stride 2, for one row.
+  void (*depthwise3x3_halving)(const float* in, int64_t in_row, float* out, int pixels,
+                               const float* weights, const float* bias, bool relu);
 
   // The tile filter, on one picture.
   struct Tiles {

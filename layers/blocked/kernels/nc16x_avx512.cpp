@@ -19,6 +19,8 @@ const BlockedKernels<16>& BlockedKernels<16>::Get() {
 
 constinit decltype(kNC16xConvKernels) kNC16xConvKernels =
     MakeTable<Vector16, NC16xConvTileKernel<0>, NC16xConvTileKernel<1>, NC16xConvTileKernel<2>>();
+constinit decltype(kNC16xPlanesKernels) kNC16xPlanesKernels =
+    MakeTable<Vector16, NC16xPlanesKernel<1>, NC16xPlanesKernel<2>>();
 constinit decltype(kNC16xConvBorderKernels) kNC16xConvBorderKernels =
     MakeTable<Vector16, NC16xConvBorderKernel>();
 constinit decltype(kNC16xPointwiseKernels) kNC16xPointwiseKernels =

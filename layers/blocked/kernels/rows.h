@@ -132,6 +132,7 @@ using NC16xPointwiseKernelFn = ProductKernel;
 using NC16xDepthwiseKernelFn = DepthwiseKernel;
 
 extern const std::array<std::array<std::array<NC16xConvKernelFn, 14>, 3>, 4> kNC16xConvKernels;
+extern const std::array<std::array<NC16xConvKernelFn, 14>, 2> kNC16xPlanesKernels;
 extern const std::array<NC16xConvKernelFn, 4> kNC16xConvBorderKernels;
 extern const std::array<std::array<NC16xPointwiseKernelFn, 14>, 2> kNC16xPointwiseKernels;
 extern const std::array<std::array<NC16xDepthwiseKernelFn, 14>, 3> kNC16xDepthwiseKernels;
@@ -145,6 +146,14 @@ struct NC16xConvTileKernel : KernelRow<kNC16xConvKernels, Sums::kTaps, 16, 14, 1
   static constexpr auto& At(auto& table, int b, int p) { return table[b - 1][kStrideRow][p - 1]; }
 };
 inline constexpr auto& kNC16xConvTileWidth = NC16xConvTileKernel<0>::kWidth;
+// For a first layer of one block on planes. Every product loads its input, and a step that isn't
+// built in leaves too few registers for 14 addresses.
+template <int kStride>
+struct NC16xPlanesKernel : KernelRow<kNC16xPlanesKernels, Sums::kTaps, 16, 14> {
+  static constexpr char kStem[] = "NC16xPlanesKernel";
+  static constexpr int kPixelStep = kStride;
+  static constexpr auto& At(auto& table, int, int p) { return table[kStride - 1][p - 1]; }
+};
 struct NC16xConvBorderKernel
     : KernelRow<kNC16xConvBorderKernels, Sums::kBorderTaps, 16, 1, 1, 1, 1> {
   static constexpr char kStem[] = "NC16xConvBorderKernel";
@@ -180,6 +189,7 @@ struct NC16xRows {
     return pixel_step == 16 ? 1 : pixel_step == 32 ? 2 : 0;
   }
   static ProductKernel ConvKernel(int blocks, int pixels, int64_t pixel_step) {
+    if (blocks == 1 && pixel_step <= 2) return kNC16xPlanesKernels[pixel_step - 1][pixels - 1];
     return kNC16xConvKernels[blocks - 1][StrideRow(pixel_step)][pixels - 1];
   }
   static DepthwiseKernel DepthwiseRowKernel(int /*blocks*/, int pixels, int64_t pixel_step) {
