@@ -79,7 +79,38 @@ bool AddRows() {
   return true;
 }
 
-const bool g_added = AddRows();
+bool AddNC16xRows() {
+  constexpr ZEMRunningMode_ NC16X = ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32;
+  AddConvRows("NC16x", NC16X, OneDnn::Isa::kAvx512,
+              {{64, 64, 56, 56, 3},          {64, 64, 180, 320, 3},
+               {32, 32, 128, 128, 3},        {128, 128, 28, 28, 3},
+               {256, 256, 14, 14, 3},        {64, 32, 64, 64, 3},
+               {32, 12, 64, 64, 3},          {64, 4, 64, 64, 3},
+               {64, 64, 64, 64, 5},          {16, 32, 64, 64, 5},
+               {64, 64, 56, 56, 1},          {128, 128, 56, 56, 1},
+               {256, 64, 56, 56, 1},         {512, 512, 14, 14, 1},
+               {64, 64, 56, 56, 3, 2},       {128, 256, 28, 28, 3, 2},
+               {3, 64, 224, 224, 7, 2},      {3, 32, 224, 224, 3, 2},
+               {3, 16, 224, 224, 3},         {128, 128, 56, 56, 3, 1, 128},
+               {32, 32, 112, 112, 3, 1, 32}, {128, 128, 56, 56, 3, 2, 128}});
+  const ZEMBlobDimension_ image = {1, 32, 56, 56};
+  AddLayerRows("NC16x", NC16X,
+               {{"Bilinearupsampling", "2", {image}},
+                {"Softmax", "0 0 0", {image}},
+                {"Eltwise", "1 0", {image, image}}});
+  AddKernelRows<NC16xConvTileKernel<1>>();
+  AddKernelRows<NC16xPointwiseKernel>();
+  AddNetRows("NC16xNet", NC16X, ZEMRUNNINGMODE_AVX);
+  for (const ConvNet& net : ConvNets()) {
+    AddRow("NC16xNet/" + net.name + "/vs_mode_45", [=](benchmark::State& state) {
+      NetRunner own(net, NC16X), rival(net, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32);
+      Race(state, [&] { own.Run(); }, {{"mode_45", [&] { rival.Run(); }}});
+    });
+  }
+  return true;
+}
+
+const bool g_added = AddRows() && AddNC16xRows();
 
 }  // namespace
 }  // namespace zem::bench

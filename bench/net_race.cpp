@@ -5,6 +5,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "bench/compare.h"
 
@@ -25,7 +26,11 @@ void AddNoise(size_t count, float limit, std::vector<float>& values) {
 struct NetFiles {
   explicit NetFiles(const ConvNet& net) {
     int channels = net.input.c;
+    struct {
+      int blob, channels;
+    } input = {}, earlier;
     for (const ConvNet::Step& step : net.steps) {
+      earlier = std::exchange(input, {last, channels});
       const int group = step.outputs == ConvNet::kDepthwise ? channels : 1;
       const int products = channels / group * step.kernel * step.kernel;
       if (step.outputs != ConvNet::kDepthwise) channels = step.outputs;
@@ -34,12 +39,20 @@ struct NetFiles {
       AddNoise(1 + channels * products, std::sqrt(6.0f / products), weights);
       AddNoise(channels, 0.1f, weights);
       if (&step != &net.steps.back()) Add("ReLU", {0});
-      if (step.pooled) Add("Pooling", {0, 2, 2, 0, 0});
+      if (step.then == ConvNet::kPool2x2) Add("Pooling", {0, 2, 2, 0, 0});
+      if (step.then == ConvNet::kEnlarge) Add("NearestUnsampling", {2});
+      if (step.then == ConvNet::kSum) Add("Eltwise", {1, 0}, earlier.blob);
+      if (step.then == ConvNet::kConcat) {
+        Add("Concat", {}, earlier.blob);
+        channels += earlier.channels;
+      }
     }
   }
 
-  void Add(const char* type, std::initializer_list<int> params) {
-    lines << type << " " << last + 1 << " 1 1 " << last << " " << last + 1;
+  void Add(const char* type, std::initializer_list<int> params, int second_input = -1) {
+    lines << type << " " << last + 1 << (second_input < 0 ? " 1 1 " : " 2 1 ") << last << " ";
+    if (second_input >= 0) lines << second_input << " ";
+    lines << last + 1;
     for (const int value : params) lines << " " << value;
     lines << "\n";
     ++last;
@@ -84,7 +97,11 @@ const std::vector<ConvNet>& ConvNets() {
   const auto deep = [](int k) {
     return std::vector<ConvNet::Step>{{64, k}, {64, k}, {64, k}, {64, k}, {32, k}, {12, k}};
   };
+  using enum ConvNet::Then;
   // clang-format off
+  const std::vector<ConvNet::Step> enlarging = {
+      {64, 5}, {64, 3}, {64, 3, 1, kSum}, {64, 3}, {64, 3, 1, kSum}, {64, 5}, {32, 3, 1, kConcat},
+      {64, 1}, {32, 3, 1, kEnlarge}, {16, 3}, {3, 3}};
   static const std::vector<ConvNet> nets = {
       {"3x3_64x64", {1, 3, 64, 64}, deep(3)},
       {"3x3_320x180", {1, 3, 180, 320}, deep(3)},
@@ -95,8 +112,11 @@ const std::vector<ConvNet>& ConvNets() {
        {{16, 3, 2}, {kDw, 3}, {32, 1}, {kDw, 3, 2}, {64, 1}, {kDw, 3}, {64, 1}, {kDw, 3, 2},
         {128, 1}, {kDw, 3}, {128, 1}, {kDw, 3, 2}, {256, 1}, {kDw, 3}, {24, 1}}},
       {"pooled_416x416", {1, 3, 416, 416},
-       {{16, 3, 1, true}, {kDw, 3}, {32, 1, 1, true}, {kDw, 3}, {64, 1, 1, true}, {kDw, 3},
-        {128, 1, 1, true}, {kDw, 3}, {256, 1, 1, true}, {kDw, 3}, {24, 1}}},
+       {{16, 3, 1, kPool2x2}, {kDw, 3}, {32, 1, 1, kPool2x2}, {kDw, 3}, {64, 1, 1, kPool2x2},
+        {kDw, 3}, {128, 1, 1, kPool2x2}, {kDw, 3}, {256, 1, 1, kPool2x2}, {kDw, 3}, {24, 1}}},
+      {"enlarging_64x64", {1, 3, 64, 64}, enlarging},
+      {"enlarging_128x96", {1, 3, 96, 128}, enlarging},
+      {"enlarging_320x180", {1, 3, 180, 320}, enlarging},
   };
   // clang-format on
   return nets;

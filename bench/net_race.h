@@ -10,11 +10,13 @@ namespace zem::bench {
 
 // A chain of convolutions with a border of half their kernel. All but the last have a ReLU.
 struct ConvNet {
+  // Behind a step's ReLU. Sums and concatenations take the input of the step before it as well.
+  enum Then { kNothing, kPool2x2, kSum, kConcat, kEnlarge };
   struct Step {
     int outputs;  // kDepthwise: one for each input
     int kernel;
     int stride = 1;
-    bool pooled = false;  // 2x2 maxima behind it
+    Then then = kNothing;
   };
   static constexpr int kDepthwise = 0;
 

@@ -15,27 +15,29 @@ constexpr float kUntouched = 99;
 std::vector<float> Numbers(int count, int seed) { return Noise(1, 1, 1, count, seed).values; }
 
 template <class Row>
-void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bias) {
+void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bias, bool relu) {
   constexpr int L = Row::kLanes, kTiles = 3;
-  constexpr bool kTaps = Row::kSums == Sums::kTaps;
+  constexpr bool kTaps = Row::kSums != Sums::kOneTap;
   const int width = kTiles * pixels, in_blocks = (channels + L - 1) / L;
   ProductArgs a = {};
   a.channels = channels;
   a.tiles = kTiles;
-  a.kernel_w = kTaps ? 3 : 1;
+  a.relu = relu;
+  a.kernel_w = Row::kSums == Sums::kBorderTaps ? 2 : kTaps ? 3 : 1;
+  a.weight_row = 3 * L * L;
   a.rows = kTaps ? rows : 1;
   a.pixel_step = !kTaps ? L : Row::kPixelStep ? Row::kPixelStep : 3 * L;
   a.column_step = 2 * L;
-  a.row_step = width * a.pixel_step + 2 * a.column_step;
+  a.row_step = width * std::max<int64_t>(a.pixel_step, L) + 2 * a.column_step;
   a.in_block = 2 * a.row_step;
   a.out_block = (width + 1) * L;
   a.weight_in_block = (kTaps ? 9 : 1) * L * L;
   a.weight_out_block = in_blocks * a.weight_in_block;
   std::vector<float> in = Numbers(in_blocks * a.in_block, 1);
   for (size_t i = 0; i < in.size(); ++i) {
-    if (int(i / a.in_block * L + i % L) >= channels) in[i] = NAN;
+    if (a.pixel_step >= L && int(i / a.in_block * L + i % L) >= channels) in[i] = NAN;
   }
-  const std::vector<float> weights = Numbers(blocks * a.weight_out_block, 2);
+  static const std::vector<float> weights = Numbers(4 * (37 + L) * 9 * L, 2);
   const std::vector<float> bias = Numbers(blocks * L, 3);
   std::vector<float> out(blocks * a.out_block, kUntouched), expected = out;
   for (int o = 0; o < blocks * L; ++o) {
@@ -45,14 +47,14 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
         for (int tap = 0; tap < a.rows * a.kernel_w; ++tap) {
           const float* x = &in[block * a.in_block + tap / a.kernel_w * a.row_step +
                                tap % a.kernel_w * a.column_step + p * a.pixel_step];
-          const float* cell =
-              &weights[o / L * a.weight_out_block + block * a.weight_in_block + tap * L * L];
+          const float* cell = &weights[o / L * a.weight_out_block + block * a.weight_in_block +
+                                       tap / a.kernel_w * a.weight_row + tap % a.kernel_w * L * L];
           for (int i = 0; i < std::min(L, channels - block * L); ++i) {
             sum = std::fma(x[i], cell[i * L + o % L], sum);
           }
         }
       }
-      expected[o / L * a.out_block + p * L + o % L] = sum;
+      expected[o / L * a.out_block + p * L + o % L] = relu ? std::max(sum, 0.0f) : sum;
     }
   }
   a.in = in.data();
@@ -64,7 +66,7 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
 }
 
 template <class Row>
-void CheckLanes(int blocks, int pixels, int rows) {
+void CheckLanes(int blocks, int pixels, int rows, bool relu) {
   constexpr int L = Row::kLanes;
   DepthwiseArgs a = {};
   a.pixel_step = Row::kPixelStep ? Row::kPixelStep : 3 * L;
@@ -76,6 +78,7 @@ void CheckLanes(int blocks, int pixels, int rows) {
   a.kernel_w = 3;
   a.tap_columns = 2;
   a.tap_rows = rows;
+  a.relu = relu;
   a.weight_row = 3 * L;
   a.weight_block = 9 * L;
   const int columns = Row::kSums == Sums::kDepthwiseBorder ? a.tap_columns : a.kernel_w;
@@ -92,7 +95,7 @@ void CheckLanes(int blocks, int pixels, int rows) {
                           p * a.pixel_step + ch % L],
                        weights[ch / L * a.weight_block + y * a.weight_row + x * L + ch % L], sum);
       }
-      expected[ch / L * a.out_block + p * L + ch % L] = sum;
+      expected[ch / L * a.out_block + p * L + ch % L] = relu ? std::max(sum, 0.0f) : sum;
     }
   }
   a.in = in.data();
@@ -105,8 +108,12 @@ void CheckLanes(int blocks, int pixels, int rows) {
 
 template <class Row>
 class BlockedKernelRow : public testing::Test {};
-using AllRows =
-    testing::Types<ConvNC8xTileFMA, PointwiseNC8xFMA, DepthwiseBorderNC8xFMA, DepthwiseRowNC8xFMA>;
+using AllRows = testing::Types<ConvNC8xTileFMA, PointwiseNC8xFMA, DepthwiseBorderNC8xFMA,
+                               DepthwiseRowNC8xFMA, NC16xConvTileKernel<0>, NC16xConvTileKernel<1>,
+                               NC16xConvTileKernel<2>, NC16xPlanesKernel<1>, NC16xPlanesKernel<2>,
+                               NC16xConvBorderKernel, NC16xPointwiseKernel,
+                               DepthwiseBorderNC16xAVX512, DepthwiseInteriorNC16xAVX512<0>,
+                               DepthwiseInteriorNC16xAVX512<1>, DepthwiseInteriorNC16xAVX512<2>>;
 TYPED_TEST_SUITE(BlockedKernelRow, AllRows);
 
 TYPED_TEST(BlockedKernelRow, SumsInTheFixedOrder) {
@@ -116,12 +123,13 @@ TYPED_TEST(BlockedKernelRow, SumsInTheFixedOrder) {
     for (int pixels = 1; pixels <= Row::kWidth[blocks]; ++pixels) {
       SCOPED_TRACE(KernelName<Row>(blocks, pixels));
       for (const int rows : {0, 2}) {
-        if constexpr (Row::kSums == Sums::kTaps || Row::kSums == Sums::kOneTap) {
+        if constexpr (std::is_same_v<decltype(KernelOf<Row>(1, 1)), ProductKernel>) {
           for (const int channels : {5, 16, 37}) {
-            CheckProducts<Row>(blocks, pixels, channels, rows, channels != 16);
+            CheckProducts<Row>(blocks, pixels, channels, rows, channels != 16,
+                               (channels == 37) == (rows == 0));
           }
         } else {
-          CheckLanes<Row>(blocks, pixels, rows);
+          for (const bool relu : {false, true}) CheckLanes<Row>(blocks, pixels, rows, relu);
         }
       }
     }

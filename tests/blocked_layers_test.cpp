@@ -8,7 +8,7 @@
 
 #include "tests/blob_tensor.h"
 #include "tests/test_support.h"
-#include "zem/layers/blocked/blocked_forms.h"
+#include "zem/layers/blocked/nc16x_layers.h"
 #include "zem/net/zemlayerreg.h"
 
 namespace zem::test {
@@ -163,6 +163,13 @@ TEST_P(Blocked, ConvolvesOddShapes) {
         {{Noise(1, c, 1, 1)}, {Noise(2, c, 2, 5)}, {Noise(1, c, 15, 15)}, {Noise(1, c, 23, 30)}},
         conv.Weights());
   }
+  // Rows so long that their borders aren't copied.
+  for (const Conv& conv : {Conv{17, 70, 3, 1, 1}, Conv{5, 40, 5, 3, 2}, Conv{32, 32, 3, 2, 2, 2, 3},
+                           Conv{5, 3, 3, 1, 1, 1, 16}, Conv{5, 9, 1, 2, 2}}) {
+    const int height = std::max(2 * conv.dilate - 2 * conv.pad + 1, 3);
+    Compare("Convolution", conv.Json(), {{Noise(1, conv.inputs, height, 32 * conv.pad)}},
+            conv.Weights());
+  }
   // Several strips of rows.
   for (const Conv& conv :
        {Conv{3, 40, 3, 2, 1}, Conv{24, 8, 3, 2, 1}, Conv{24, 40, 1}, Conv{17, 17, 3, 1, 1, 17}}) {
@@ -293,6 +300,33 @@ ReLU r2 1 1 m side 0)",
   }
 }
 
+// With in-place work the convolution does it; without, the layer itself.
+TEST_P(Blocked, TakesOverTheActivationBehindAConvolution) {
+  const std::pair<std::string, std::string> layers[] = {{"ReLU r 1 1 a b 0", ""},
+                                                        {"ReLU r 1 1 a b 0.25", ""},
+                                                        {"ReLUX r 1 1 a b 0.5", ""},
+                                                        {"PReLU r 1 1 a b 20", Slopes(20)},
+                                                        {"Sigmoid r 1 1 a b", ""}};
+  for (const Conv& conv : {Conv{20, 20, 1}, Conv{20, 20, 3, 1, 1}, Conv{20, 20, 3, 2, 1},
+                           Conv{20, 20, 3, 1, 1, 20}, Conv{20, 20, 3, 2, 1, 20}}) {
+    for (const auto& [line, weights] : layers) {
+      std::ostringstream text;
+      text << "Input i 0 1 in\nConvolution c 1 1 in a 20 " << conv.kernel << " " << conv.stride
+           << " " << conv.pad << " 1 " << conv.group << " " << conv.count() << "\n"
+           << line << "\nNearestUnsampling u 1 1 b out 1";
+      SCOPED_TRACE(text.str());
+      Net net = {text.str(), {"in"}, {"out"}, conv.Weights() + weights, mode()};
+      const std::vector<Blob> in = {Noise(1, 20, 8, 33)};
+      std::vector<Blob> apart, merged;
+      net.inplace = false;
+      ASSERT_EQ(ZEM_OK, RunNet(net, in, apart));
+      net.inplace = true;
+      ASSERT_EQ(ZEM_OK, RunNet(net, in, merged));
+      EXPECT_EQ(apart[0].values, merged[0].values);
+    }
+  }
+}
+
 // Notes in which types its input holds data, and passes it on.
 class Witness : public ZEMLayer {
  public:
@@ -387,10 +421,107 @@ TEST(NC8x, GathersStridedPixelsAndRefusesGroupsThatDoNotDivide) {
   }
 }
 
+class NC16x : public testing::Test {
+ protected:
+  static constexpr ZEMRunningMode_ kMode = ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32;
+
+  void SetUp() override {
+    if (!UseBlocks(ZEM_FP32_NC16X)) GTEST_SKIP() << "the processor lacks AVX-512F";
+  }
+};
+
+// The short row has its border copied, the long one goes to the border kernels.
+TEST_F(NC16x, SumsAStridedLayerInTheFixedOrder) {
+  const Conv conv = {37, 100, 3, 2, 1};
+  const std::vector<float> weights = Noise(1, 1, 1, conv.count() + 100, 5).values;
+  const auto layer = Make(kMode, "Convolution", conv.Json(), conv.Weights(5));
+  for (const int width : {9, 41}) {
+    const Blob in = Noise(1, 37, 5, width), out = Forward(*layer, {in}, 16);
+    std::vector<float> expected;
+    for (int i = 0; i < 100 * out.h * out.w; ++i) {
+      const int o = i / out.w / out.h;
+      float sum = weights[conv.count() + o];
+      for (int step = 0; step < 3 * 9 * 16; ++step) {
+        const int ch = step / (9 * 16) * 16 + step % 16, tap = step / 16 % 9;
+        const int y = i / out.w % out.h * 2 + tap / 3 - 1, x = i % out.w * 2 + tap % 3 - 1;
+        if (ch >= in.c || y < 0 || y >= in.h || x < 0 || x >= in.w) continue;
+        sum =
+            std::fma(in.values[(ch * in.h + y) * in.w + x], weights[(o * 37 + ch) * 9 + tap], sum);
+      }
+      expected.push_back(sum);
+    }
+    EXPECT_EQ(expected, out.values);
+  }
+}
+
+TEST_F(NC16x, GathersStridedPixels) {
+  for (const Conv& conv : {Conv{21, 40, 1, 2}, Conv{32, 64, 1, 3, 0, 2}}) {
+    const std::vector<Blob> in = {Noise(2, conv.inputs, 7, 14)};
+    ExpectClose(Forward(*Make(ZEMRUNNINGMODE_C, "Convolution", conv.Json(), conv.Weights()), in),
+                Forward(*Make(kMode, "Convolution", conv.Json(), conv.Weights()), in, 16));
+  }
+}
+
+TEST_F(NC16x, ReluTurnsNanAndMinusZeroIntoZeroAndPreluLeavesThem) {
+  for (Conv conv : {Conv{2, 2, 1}, Conv{2, 2, 1, 1, 0, 2}}) {
+    const std::string weights =
+        Word(0) + Floats(std::vector<float>(conv.count(), 1)) + Floats({-0.0f, -0.0f});
+    const std::vector<Blob> in = {{1, 2, 1, 2, {NAN, -0.0f, NAN, -0.0f}}};
+    conv.more = R"(,"activation_type":"ReLU")";
+    for (const float value :
+         Forward(*Make(kMode, "ConvActivation", conv.Json(), weights), in, 16).values) {
+      EXPECT_TRUE(value == 0 && !std::signbit(value)) << value;
+    }
+    conv.more = R"(,"activation_type":"PReLU","num_slope":1)";
+    const Blob out =
+        Forward(*Make(kMode, "ConvActivation", conv.Json(), weights + Floats({-2})), in, 16);
+    EXPECT_TRUE(std::isnan(out.values[0]));
+    EXPECT_TRUE(out.values[1] == 0 && std::signbit(out.values[1]));
+  }
+}
+
+TEST_F(NC16x, MaximumGivesTheSecondInputForNanAndEqualZeros) {
+  const Blob out = Forward(*Make(kMode, "Eltwise", R"({"op_type":2})"),
+                           {{1, 1, 1, 3, {NAN, 1, 0}}, {1, 1, 1, 3, {-5, NAN, -0.0f}}}, 16);
+  EXPECT_EQ(-5, out.values[0]);
+  EXPECT_TRUE(std::isnan(out.values[1]));
+  EXPECT_TRUE(std::signbit(out.values[2]));
+}
+
+TEST_F(NC16x, SoftmaxTakesLargeNumbers) {
+  const Blob out = Forward(*Make(kMode, "Softmax", "{}"), {{1, 2, 1, 1, {1000, 999}}}, 16);
+  ExpectClose({1, 2, 1, 1, {0.7311, 0.2689}}, out);
+}
+
+TEST_F(NC16x, RefusesWhatDoesNotFit) {
+  // More channels than the weights have, and groups that don't divide.
+  for (const auto& [conv, channels] : {std::pair{Conv{16, 16, 3, 1, 1}, 32},
+                                       {Conv{8, 6, 3, 1, 1, 3}, 8},
+                                       {Conv{6, 8, 3, 1, 1, 3}, 6}}) {
+    EXPECT_EQ(
+        ZEM_FAILED,
+        TryLayer({"Convolution", "", {Noise(1, channels, 4, 4)}, {}, conv.Weights(), conv.Json()},
+                 kMode));
+  }
+  const Blob image = Noise(2, 5, 3, 3);
+  EXPECT_EQ(ZEM_FAILED, TryLayer({"Concat", "", {image, Noise(1, 5, 3, 3)}, {}}, kMode));
+  EXPECT_EQ(ZEM_NOT_SUPPORTED, TryLayer({"Eltwise", "1 0", {image, image, image}, {}}, kMode));
+
+  const Resource resource;
+  const LogLines log;
+  ZEMLayer::Tensors inputs = {TensorOf(resource, image)}, outputs = {std::make_shared<ZEMTensor>()};
+  EXPECT_EQ(ZEM_NO_KERNEL,
+            zem_conv2d_nc16x_fp32_avx512().Forward(resource.rt(), false, inputs, outputs));
+  EXPECT_TRUE(log.Has("zem_conv2d_nc16x_fp32_avx512 Not Imp:"));
+}
+
 const auto kModeName = [](const auto& info) { return std::to_string(info.param.mode); };
 
 INSTANTIATE_TEST_SUITE_P(Modes, Blocked,
-                         testing::Values(BlockedMode{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, 8}),
+                         testing::Values(BlockedMode{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, 8},
+                                         BlockedMode{ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32,
+                                                     16,
+                                                     {1, 3, 5, 8, 13, 16, 17, 40, 100}}),
                          kModeName);
 INSTANTIATE_TEST_SUITE_P(Modes, StaysInBlocks,
                          testing::Values(BlockedMode{ZEMRUNNINGMODE_AVX_NC4HW4, 4},

@@ -7,7 +7,8 @@ namespace zem::test {
 namespace {
 
 // These modes take two inputs, whose planes are of one size or a single pixel.
-const Otherwise kRefusedInBlocks = {{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32}, ZEM_NOT_SUPPORTED};
+const Otherwise kRefusedInBlocks = {
+    {ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32}, ZEM_NOT_SUPPORTED};
 
 TEST(Eltwise, CombinesItsInputs) {
   const Blob a = {1, 1, 1, 3, {1, -5, 3}};

@@ -47,6 +47,7 @@ constexpr TestedMode kModes[] = {
     {ZEMRUNNINGMODE_D3D_TEX3D_FP32, DeviceContext, 1e-5},
     {ZEMRUNNINGMODE_D3D_TEX3D_FP16, DeviceContext, 1e-3},
     {ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, CpuContext, 1e-5},
+    {ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32, CpuContext, 1e-5},
 };
 
 // Stands behind the layer under test, whose output may then lie in its input's memory.

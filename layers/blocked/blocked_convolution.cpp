@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "layers/avx/last_step.h"
 #include "layers/blocked/conv_accelerator.h"
 
 namespace zem {
@@ -23,10 +24,20 @@ void ActivatePlanes(const ZEMBuffFp32Proxy& out, const Activation& a) {
   }
 }
 
+// With the same bits; it points into the step. None for a scale.
+Activation ActivationOf(const LastStep& step) {
+  if (step.activation == LastStep::kBounds)
+    return {Activation::kClip, nullptr, step.low, step.high};
+  if (step.activation == LastStep::kSlopes) return {Activation::kPRelu, step.slopes};
+  if (step.activation == LastStep::kSlope) return {Activation::kLeakyRelu, &step.slope};
+  return {};
+}
+
 }  // namespace
 
 template <int kLanes>
-BlockedConvolution<kLanes>::BlockedConvolution() = default;
+BlockedConvolution<kLanes>::BlockedConvolution(const std::type_info& own_class)
+    : MergeableLayer(own_class) {}
 template <int kLanes>
 BlockedConvolution<kLanes>::~BlockedConvolution() = default;
 
@@ -92,6 +103,26 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::GetCalcResourceRequirement(
   if (code != ZEM_OK) {
     ZEM_LOG_AT(kLogError, this->log_place(), "GetCalcResourceRequirement failed, ret:%d", code);
   }
+  return code;
+}
+
+template <int kLanes>
+ZEMErrorCode_ BlockedConvolution<kLanes>::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt,
+                                                        ZEMLayer::Tensors& inputs,
+                                                        ZEMLayer::Tensors& outputs,
+                                                        Merging& merging) {
+  // An activation whose output the host asks for has to leave planes.
+  const bool may_take = !merging.behind.empty() &&
+                        merging.behind[0]->CalcRequirementDataType() == this->kType &&
+                        accelerator_ && param_->epilogue.type == Activation::kNone &&
+                        UseBlocks(this->kType) && !LeavesToParent(inputs, outputs);
+  if (!may_take) return this->Forward(rt, false, inputs, outputs);
+  LastStep step;
+  TakeIntoLastStep(merging.behind.first(1), param_->output_channel, step);
+  param_->merged = ActivationOf(step);
+  merging.taken = param_->merged.type != Activation::kNone;
+  const ZEMErrorCode_ code = this->Forward(rt, false, inputs, outputs);
+  param_->merged = {};
   return code;
 }
 
@@ -186,5 +217,8 @@ ZEMErrorCode_ BlockedConvActivation<kLanes>::GetCalcResourceRequirement(
 
 template class BlockedConvolution<8>;
 template class BlockedConvActivation<8>;
+
+template class BlockedConvolution<16>;
+template class BlockedConvActivation<16>;
 
 }  // namespace zem

@@ -63,6 +63,14 @@ bool BlockedConcat<kLanes>::LeavesToParent(const ZEMLayer::Tensors&,
 }
 
 template <int kLanes>
+void BlockedConcat<kLanes>::LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const {
+  const ZEMBlobDimension_ dim = inputs[index]->dim(), first = inputs[0]->dim();
+  ZEM_LOG_AT(kLogError, this->log_place(),
+             "concat wrong enter !!bot[%d][%d,%d,%d,%d] bot[0][%d,%d,%d,%d]", index, dim.n, dim.c,
+             dim.w, dim.h, first.n, first.c, first.w, first.h);
+}
+
+template <int kLanes>
 ZEMErrorCode_ BlockedConcat<kLanes>::CheckBlocked(bool, const ZEMLayer::Tensors& inputs) {
   for (size_t i = 1; i < inputs.size(); ++i) {
     if (inputs[i]->h() == inputs[0]->h() && inputs[i]->w() == inputs[0]->w()) continue;
@@ -140,5 +148,10 @@ template class BlockedEltwise<8>;
 template class BlockedConcat<8>;
 template class BlockedSoftmax<8>;
 template class BlockedBilinear<8>;
+
+template class BlockedEltwise<16>;
+template class BlockedConcat<16>;
+template class BlockedSoftmax<16>;
+template class BlockedBilinear<16>;
 
 }  // namespace zem

@@ -22,6 +22,18 @@ Band TapsInside(int64_t start, int kernel, int dilation, int size) {
   return {before(0), before(size)};
 }
 
+// The columns of the output whose windows lie inside the input.
+Band ColumnsInside(const ConvGeometry& g, int in_width, int out_width) {
+  const int64_t room = int64_t{in_width} + g.pad_x - (g.kernel_w - 1ll) * g.dilate_x - 1;
+  const int begin = std::min<int64_t>(PartsOf(g.pad_x, g.stride_w), out_width);
+  return {begin, int(std::clamp<int64_t>(room < 0 ? 0 : room / g.stride_w + 1, begin, out_width))};
+}
+
+template <class Rows>
+concept HasBorderKernels = requires {
+  typename Rows::ConvBorder;
+};
+
 // A row of pixels in runs of even widths: 15 are 8 + 7, since 14 + 1 leave the last kernel too few
 // sums to work on side by side.
 struct EvenRuns {
@@ -139,6 +151,7 @@ struct GeneralAccelerator<Rows>::Window {
   const float* data;
   int64_t first_row;  // of the input, which `data` shows
   int64_t pixel, row, block, lane;
+  int bare_width = 0;  // not 0: the input where it lies, whose border is left to the border kernels
 };
 
 template <class Rows>
@@ -172,8 +185,11 @@ auto GeneralAccelerator<Rows>::OpenWindow(ZEMBuff& from, int picture, int group,
   }
   const Image in = ImageOf<L>(from);
   const int channel = group * inputs;
-  if (p.pad_x == 0 && channel % L == 0) {
-    return {in.at(picture, channel / L), 0, L, in.row_stride(), in.block_stride(), 1};
+  // Border kernels load a weight for every product: in short rows the copy costs less.
+  const bool bare = HasBorderKernels<Rows> && in.w >= 32 * p.pad_x;
+  if ((p.pad_x == 0 || bare) && channel % L == 0) {
+    return {
+        in.at(picture, channel / L), 0, L, in.row_stride(), in.block_stride(), 1, bare ? in.w : 0};
   }
   copy(this->BlocksOf(inputs), L, [&](int block, int y, float* to) {
     // Whole blocks move faster, and what follows the group's last channel is never read.
@@ -182,6 +198,27 @@ auto GeneralAccelerator<Rows>::OpenWindow(ZEMBuff& from, int picture, int group,
                                   0, 0, count, in.w);
   });
   return {scratch, first, L, width * L, height * width * L, 1};
+}
+
+// Some pixels of the row whose first input and output `args` point at, one by one.
+template <class Rows>
+void GeneralAccelerator<Rows>::ConvBorder(ProductArgs args, int blocks, int in_width,
+                                          Band columns) const {
+  if constexpr (HasBorderKernels<Rows>) {
+    const BlockedConvParam& p = *this->conv_param_;
+    const float *const in = args.in, *const weights = args.weights;
+    args.tiles = 1;
+    args.weight_row = int64_t{p.kernel_w} * L * L;
+    args.out += int64_t{columns.first} * L;
+    for (int64_t x = columns.first; x < columns.end; ++x, args.out += L) {
+      const int64_t left = x * p.stride_w - p.pad_x;
+      const Band taps = TapsInside(left, p.kernel_w, p.dilate_x, in_width);
+      args.kernel_w = taps.size();
+      args.in = in + (taps.size() > 0 ? left * L + taps.first * args.column_step : 0);
+      args.weights = weights + int64_t{taps.first} * L * L;
+      KernelOf<typename Rows::ConvBorder>(blocks, 1)(&args);
+    }
+  }
 }
 
 template <class Rows>
@@ -201,10 +238,13 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
   args.row_step = p.kernel_h > 1 ? p.dilate_y * window.row : 0;
   args.weight_in_block = in_block_weights;
   args.lane_step = window.lane;
+  args.relu = this->ReluInKernels();
+  const Band inside =
+      window.bare_width ? ColumnsInside(p, window.bare_width, width) : Band{0, width};
   for (int block = 0; block < blocks; block += Rows::Conv::kBlocks) {
     const int count = std::min(Rows::Conv::kBlocks, blocks - block);
     const int64_t packed = int64_t{group} * blocks + block;
-    const EvenRuns runs(width, Rows::Conv::kWidth[count]);
+    const EvenRuns runs(std::max(inside.size(), 1), Rows::Conv::kWidth[count]);
     args.bias = this->padded_bias_.data() + packed * L;
     for (int64_t y = rows.first; y < rows.end; ++y) {
       const int64_t top = y * p.stride_h - p.pad_y;
@@ -215,6 +255,13 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
       args.out = out + block * out_block + (y - rows.first) * width * L;
       args.weights = this->packed_weight_.data() + packed * args.weight_out_block +
                      int64_t{taps.first} * p.kernel_w * L * L;
+      if (inside.size() < width) {
+        ConvBorder(args, count, window.bare_width, {0, inside.first});
+        ConvBorder(args, count, window.bare_width, {inside.end, width});
+        if (inside.size() == 0) continue;
+        args.in += (int64_t{inside.first} * p.stride_w - p.pad_x) * L;
+        args.out += int64_t{inside.first} * L;
+      }
       runs.Run(args, L,
                [&](int pixels) { return Rows::ConvKernel(count, pixels, args.pixel_step); });
     }
@@ -345,7 +392,9 @@ void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
   const int64_t widest = std::max(in_blocks, out_blocks) * out.row_stride();
   const int most = std::clamp<int64_t>(kStripFloats / widest, 1, out.h);
   // The input of these pixels stays in the first cache for all output blocks.
-  const int64_t piece = std::max<int64_t>(6 * 1024 / (int64_t{in_blocks} * L) / 12, 2) * 12;
+  constexpr int kRun = Rows::Pointwise::kMostPixels;
+  const int64_t piece =
+      std::max<int64_t>(6 * 1024 / (int64_t{in_blocks} * L) / kRun, 24 / kRun) * kRun;
 
   const int bands = this->BandsOf(out, threads);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, strided ? most * widest : 0);
@@ -356,6 +405,7 @@ void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
     args.in_block = strided ? pixels * L : in.block_stride();
     args.out_block = out.block_stride();
     args.weight_out_block = int64_t{in_blocks} * L * L;
+    args.relu = this->ReluInKernels();
     for (int g = 0; g < p.group; ++g) {
       const float* source = strided ? scratch[band] : in.at(b, g * in_blocks, rows.first);
       if (strided) {
@@ -393,10 +443,7 @@ template <class Rows>
 void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out, Band blocks,
                                                Band rows) const {
   const BlockedConvParam& p = *this->conv_param_;
-  // The columns whose windows lie inside.
-  const int64_t room = int64_t{in.w} + p.pad_x - (p.kernel_w - 1ll) * p.dilate_x - 1;
-  const int begin = std::min<int64_t>(PartsOf(p.pad_x, p.stride_w), out.w);
-  const int end = std::clamp<int64_t>(room < 0 ? 0 : room / p.stride_w + 1, begin, out.w);
+  const auto [begin, end] = ColumnsInside(p, in.w, out.w);
   const float* weights = this->packed_weight_.data() + blocks.first * p.taps() * L;
   DepthwiseArgs args = {};
   args.bias = this->padded_bias_.data() + blocks.first * L;
@@ -409,6 +456,7 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
   args.weight_row = int64_t{p.kernel_w} * L;
   args.pixel_step = int64_t{p.stride_w} * L;
   args.column_step = int64_t{p.dilate_x} * L;
+  args.relu = this->ReluInKernels();
 
   constexpr int kPatch = BlockedKernels<L>::kDepthwiseRows;
   const BlockedKernels<L>& kernels = BlockedKernels<L>::Get();
@@ -425,13 +473,16 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
       const int y = std::min(next, patched.end - kPatch);
       kernels.depthwise3x3(in.at(0, blocks.first + b, y - p.pad_y), in.row_stride(),
                            out.at(0, blocks.first + b, y, begin), out.row_stride(), end - begin,
-                           weights + b * args.weight_block, args.bias + b * L);
+                           weights + b * args.weight_block, args.bias + b * L, args.relu,
+                           p.pad_x == 1);
     }
   }
 
   const DepthwiseKernel border = KernelOf<typename Rows::DepthwiseBorder>(blocks.size(), 1);
   const EvenRuns runs(std::max(end - begin, 1), Rows::DepthwiseRow::kWidth[blocks.size()]);
   for (int64_t y = rows.first; y < rows.end; ++y) {
+    const bool in_patch = y >= patched.first && y < patched.end;
+    if (in_patch && p.pad_x == 1) continue;
     const int64_t top = y * p.stride_h - p.pad_y;
     const Band down = TapsInside(top, p.kernel_h, p.dilate_y, in.h);
     args.tap_rows = down.size();
@@ -450,13 +501,13 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
         border(aim(x, TapsInside(x * p.stride_w - p.pad_x, p.kernel_w, p.dilate_x, in.w)));
       }
     }
-    if (y >= patched.first && y < patched.end) continue;
+    if (in_patch) continue;
     if (halving && down.size() == 3) {
       aim(begin, {0, 3});
       for (int b = 0; b < blocks.size(); ++b) {
         kernels.depthwise3x3_halving(args.in + b * args.in_block, args.in_row,
                                      args.out + b * args.out_block, end - begin,
-                                     weights + b * args.weight_block, args.bias + b * L);
+                                     weights + b * args.weight_block, args.bias + b * L, args.relu);
       }
       continue;
     }
@@ -479,7 +530,7 @@ void DepthwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
                     rows);
       const Image done = {1, std::min(kBlocks * L, out.c - block * L), out.h, out.w,
                           out.at(b, block)};
-      Activation activation = this->conv_param_->activation();
+      Activation activation = this->LeftOver();
       if (activation.type == Activation::kPRelu) activation.slopes += block * L;
       BlockedKernels<L>::Get().activate(done, done, rows, activation);
     }
@@ -490,5 +541,10 @@ template class BlockedConvAccelerator<8>;
 template class GeneralAccelerator<NC8xRows>;
 template class PointwiseAccelerator<NC8xRows>;
 template class DepthwiseAccelerator<NC8xRows>;
+
+template class BlockedConvAccelerator<16>;
+template class GeneralAccelerator<NC16xRows>;
+template class PointwiseAccelerator<NC16xRows>;
+template class DepthwiseAccelerator<NC16xRows>;
 
 }  // namespace zem

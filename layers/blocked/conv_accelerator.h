@@ -18,6 +18,7 @@ struct BlockedConvParam : ConvGeometry {
   std::shared_ptr<float> weight;
   std::shared_ptr<float> bias;
   ConvEpilogue epilogue;
+  Activation merged;  // of the layer behind, for one run of a convolution without an epilogue
 
   int group_inputs() const { return input_channel / group; }
   int group_outputs() const { return output_channel / group; }
@@ -27,6 +28,7 @@ struct BlockedConvParam : ConvGeometry {
   }
   bool IsDepthwise() const { return group == input_channel && group == output_channel; }
   Activation activation() const {
+    if (merged.type != Activation::kNone) return merged;
     return {Activation::Type(epilogue.type), epilogue.slopes.data(), epilogue.min, epilogue.max};
   }
 };
@@ -73,9 +75,13 @@ class BlockedConvAccelerator {
   // Every group in whole blocks.
   virtual void InitBias() { PadBias(conv_param_->group); }
   void PadBias(int groups);
+  // The kernels of rows.h are told to apply a ReLU. Any other activation, and the spare lanes, are
+  // left over.
+  bool ReluInKernels() const { return kLanes > 4 && conv_param_->activation().IsMaxWithZero(); }
+  Activation LeftOver() const { return ReluInKernels() ? Activation{} : conv_param_->activation(); }
   // On rows that were just computed, while the cache has them.
   void RunActivation(const Image& picture, Band rows) const {
-    BlockedKernels<kLanes>::Get().activate(picture, picture, rows, conv_param_->activation());
+    BlockedKernels<kLanes>::Get().activate(picture, picture, rows, LeftOver());
   }
   // For a convolution that makes every product.
   int BandsOf(const Image& out, int threads) const {
@@ -112,6 +118,7 @@ class GeneralAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
   void PackTileWeights(const Tiles& filter);
   void RunStrips(ZEMRTResource& rt, int threads, ZEMBuff& in, const Image& out) const;
   Window OpenWindow(ZEMBuff& in, int picture, int group, Band rows, float* scratch) const;
+  void ConvBorder(ProductArgs args, int blocks, int in_width, Band columns) const;
   void ConvStrip(const Window& window, int in_height, int group, Band rows, int width, float* out,
                  int64_t out_block) const;
 
@@ -159,5 +166,10 @@ using zem_conv2d_nc8x_param = BlockedConvParam;
 using zem_conv2d_nc8x_acc_fma = GeneralAccelerator<NC8xRows>;
 using zem_pointwise_nc8x_acc_fma = PointwiseAccelerator<NC8xRows>;
 using zem_depthwise2d_nc8x_acc_fma = DepthwiseAccelerator<NC8xRows>;
+
+using zem_conv2d_param = BlockedConvParam;
+using zem_conv2d_nc16x_acc_avx512 = GeneralAccelerator<NC16xRows>;
+using zem_pointwise_nc16x_avx512 = PointwiseAccelerator<NC16xRows>;
+using zem_depthwise2d_nc16x_avx512 = DepthwiseAccelerator<NC16xRows>;
 
 }  // namespace zem

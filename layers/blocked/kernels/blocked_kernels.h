@@ -23,6 +23,7 @@ struct BlockedImage {
   ZEM_ALWAYS_INLINE BlockedImage Picture(int index) const { return {1, c, h, w, at(index, 0)}; }
 };
 using NC8xTensorDesc = BlockedImage<8>;
+using NC16xTensorDesc = BlockedImage<16>;
 
 // What is done to every element behind a convolution, or on its own.
 struct Activation {
@@ -32,6 +33,10 @@ struct Activation {
   const float* slopes = nullptr;  // of every channel; one for kLeakyRelu
   float min = 0, max = 0;
 
+  // The one that convolutions' kernels apply themselves: NaN and -0 become 0.
+  ZEM_ALWAYS_INLINE bool IsMaxWithZero() const {
+    return type == kClip && min == 0 && !__builtin_signbit(min) && max == __builtin_inff();
+  }
   ZEM_ALWAYS_INLINE static Activation Slopes(const float* slopes, int count) {
     return {count == 1 ? kLeakyRelu : kPRelu, slopes};
   }
@@ -83,13 +88,14 @@ struct BlockedKernels {
                int to_first, int channels, int64_t pixels);
 
   // 3x3 at stride 1 in one block: kDepthwiseRows rows of `pixels` outputs from an input without
-  // a border, summed as the tables' kernels do.
+  // a border, summed as the tables' kernels do. With `edges`, also the column before and the one
+  // behind them, whose windows lack a column.
   static constexpr int kDepthwiseRows = 4;
   void (*depthwise3x3)(const float* in, int64_t in_row, float* out, int64_t out_row, int pixels,
-                       const float* weights, const float* bias);
+                       const float* weights, const float* bias, bool relu, bool edges);
   // The same at stride 2, for one row.
   void (*depthwise3x3_halving)(const float* in, int64_t in_row, float* out, int pixels,
-                               const float* weights, const float* bias);
+                               const float* weights, const float* bias, bool relu);
 
   // The tile filter, on one picture.
   struct Tiles {

@@ -5,8 +5,9 @@
 namespace zem {
 namespace {
 
-// kRows x kPixels outputs share their loads.
-template <class I, int kRows, int kPixels>
+// kRows x kPixels outputs share their loads. Their windows are the kernel's columns from kLeft to
+// kRight, and `in` points at the first of these.
+template <class I, int kRows, int kPixels, bool kRelu, int kLeft = 0, int kRight = 2>
 ZEM_ALWAYS_INLINE void DepthwisePatch(const float* in, int64_t in_row, float* out, int64_t out_row,
                                       const typename I::V (&taps)[9], const float* bias) {
   using V = typename I::V;
@@ -14,42 +15,47 @@ ZEM_ALWAYS_INLINE void DepthwisePatch(const float* in, int64_t in_row, float* ou
 #pragma GCC unroll 8
   for (int y = 0; y < kRows + 2; ++y) {
 #pragma GCC unroll 8
-    for (int x = 0; x < kPixels + 2; ++x) {
-      V value = I::Load(in + y * in_row + x * I::kLanes);
+    for (int x = kLeft; x < kPixels + kRight; ++x) {
+      V value = I::Load(in + y * in_row + (x - kLeft) * I::kLanes);
       asm("" : "+v"(value));  // or g++ loads it anew for every product
 #pragma GCC unroll 9
       for (int tap = 0; tap < 9; ++tap) {
         const int row = y - tap / 3, pixel = x - tap % 3;
         if (row < 0 || row >= kRows || pixel < 0 || pixel >= kPixels) continue;
         V& sum = sums[row][pixel];
-        sum = I::MulAdd(value, taps[tap], tap == 0 ? I::Load(bias) : sum);
-        if (tap == 8) I::Store(out + row * out_row + pixel * I::kLanes, sum);
+        sum = I::MulAdd(value, taps[tap], tap == kLeft ? I::Load(bias) : sum);
+        if (tap == 6 + kRight && kRelu) sum = I::Max(sum, V{});
+        if (tap == 6 + kRight) I::Store(out + row * out_row + pixel * I::kLanes, sum);
       }
     }
   }
 }
 
-template <class I>
+template <class I, bool kRelu = false>
 void Depthwise3x3(const float* in, int64_t in_row, float* out, int64_t out_row, int pixels,
-                  const float* weights, const float* bias) {
+                  const float* weights, const float* bias, bool relu, bool edges) {
+  if (relu && !kRelu)
+    return Depthwise3x3<I, true>(in, in_row, out, out_row, pixels, weights, bias, relu, edges);
   constexpr int L = I::kLanes, kRows = BlockedKernels<L>::kDepthwiseRows;
   // Three rows of sums are open at a time. Beside the weights, 16 registers have room for 2 pixels.
   constexpr int kPixels = L == 16 ? 4 : 2;
   typename I::V taps[9];
 #pragma GCC unroll 9
   for (int tap = 0; tap < 9; ++tap) taps[tap] = I::Load(weights + tap * L);
+  if (edges) DepthwisePatch<I, kRows, 1, kRelu, 1, 2>(in, in_row, out - L, out_row, taps, bias);
   for (; pixels >= kPixels; pixels -= kPixels, in += kPixels * L, out += kPixels * L) {
-    DepthwisePatch<I, kRows, kPixels>(in, in_row, out, out_row, taps, bias);
+    DepthwisePatch<I, kRows, kPixels, kRelu>(in, in_row, out, out_row, taps, bias);
   }
   for (; pixels > 0; --pixels, in += L, out += L) {
-    DepthwisePatch<I, kRows, 1>(in, in_row, out, out_row, taps, bias);
+    DepthwisePatch<I, kRows, 1, kRelu>(in, in_row, out, out_row, taps, bias);
   }
+  if (edges) DepthwisePatch<I, kRows, 1, kRelu, 0, 1>(in, in_row, out, out_row, taps, bias);
 }
 
 // A window's last column is the next one's first.
 template <class I>
 void Depthwise3x3Halving(const float* in, int64_t in_row, float* out, int pixels,
-                         const float* weights, const float* bias) {
+                         const float* weights, const float* bias, bool relu) {
   using V = typename I::V;
   constexpr int L = I::kLanes;
   V taps[9], first[3];
@@ -66,7 +72,7 @@ void Depthwise3x3Halving(const float* in, int64_t in_row, float* out, int pixels
       first[y] = I::Load(in + y * in_row + 2 * L);
       sum = I::MulAdd(first[y], taps[3 * y + 2], sum);
     }
-    I::Store(out, sum);
+    I::Store(out, relu ? I::Max(sum, V{}) : sum);
   }
 }
 

@@ -29,7 +29,10 @@ struct ProductArgs {
   int64_t column_step = 0;
   int64_t row_step = 0;
   int64_t weight_in_block = 0;
-  int64_t lane_step = 1;  // within a block that isn't full, which may then be planes
+  int64_t lane_step = 1;   // within a block that isn't full, which may then be planes
+  int64_t weight_row = 0;  // for border kernels, whose kernel_w counts the columns that are used
+
+  bool relu = false;  // before the store; NaN and -0 become 0
 };
 using ProductKernel = void (*)(const ProductArgs* args);
 using PointwiseKernelArgsNC8x = ProductArgs;
@@ -51,6 +54,7 @@ struct DepthwiseArgs {
   int64_t weight_row;
   int64_t pixel_step;
   int64_t column_step;
+  bool relu;
 };
 using DepthwiseKernel = void (*)(const DepthwiseArgs* args);
 using DepthwiseKernelArgsNC8x = DepthwiseArgs;
@@ -59,7 +63,7 @@ extern const std::array<std::array<ProductKernel, 6>, 2> kNC8xConvKernels;
 extern const std::array<std::array<ProductKernel, 6>, 2> kNC8xPointwiseKernels;
 extern const std::array<DepthwiseKernel, 16> kNC8xDepthwiseKernels;
 
-enum class Sums { kTaps, kOneTap, kDepthwiseRow, kDepthwiseBorder };
+enum class Sums { kTaps, kOneTap, kBorderTaps, kDepthwiseRow, kDepthwiseBorder };
 
 // A family has a kernel for 1, 2, ... blocks with every number of pixels up to that entry of
 // kWidths. Its row adds kStem and At, a kernel's place in the table.
@@ -117,6 +121,79 @@ struct NC8xRows {
   }
   static DepthwiseKernel DepthwiseRowKernel(int blocks, int pixels, int64_t /*pixel_step*/) {
     return KernelOf<DepthwiseRow>(blocks, pixels);
+  }
+};
+
+// ---- 16 lanes. A table's stride row 0 reads the pixel step, rows 1 and 2 have that stride built
+// in.
+
+using NC16xConvKernelFn = ProductKernel;
+using NC16xPointwiseKernelFn = ProductKernel;
+using NC16xDepthwiseKernelFn = DepthwiseKernel;
+
+extern const std::array<std::array<std::array<NC16xConvKernelFn, 14>, 3>, 4> kNC16xConvKernels;
+extern const std::array<std::array<NC16xConvKernelFn, 14>, 2> kNC16xPlanesKernels;
+extern const std::array<NC16xConvKernelFn, 4> kNC16xConvBorderKernels;
+extern const std::array<std::array<NC16xPointwiseKernelFn, 14>, 2> kNC16xPointwiseKernels;
+extern const std::array<std::array<NC16xDepthwiseKernelFn, 14>, 3> kNC16xDepthwiseKernels;
+extern const std::array<NC16xDepthwiseKernelFn, 1> kNC16xDepthwiseBorderKernel;
+
+// The widest whose sums, weights and one input fit into 32 registers.
+template <int kStrideRow>
+struct NC16xConvTileKernel : KernelRow<kNC16xConvKernels, Sums::kTaps, 16, 14, 14, 9, 6> {
+  static constexpr char kStem[] = "NC16xConvTileKernel";
+  static constexpr int kPixelStep = 16 * kStrideRow;
+  static constexpr auto& At(auto& table, int b, int p) { return table[b - 1][kStrideRow][p - 1]; }
+};
+inline constexpr auto& kNC16xConvTileWidth = NC16xConvTileKernel<0>::kWidth;
+// For a first layer of one block on planes. Every product loads its input, and a step that isn't
+// built in leaves too few registers for 14 addresses.
+template <int kStride>
+struct NC16xPlanesKernel : KernelRow<kNC16xPlanesKernels, Sums::kTaps, 16, 14> {
+  static constexpr char kStem[] = "NC16xPlanesKernel";
+  static constexpr int kPixelStep = kStride;
+  static constexpr auto& At(auto& table, int, int p) { return table[kStride - 1][p - 1]; }
+};
+struct NC16xConvBorderKernel
+    : KernelRow<kNC16xConvBorderKernels, Sums::kBorderTaps, 16, 1, 1, 1, 1> {
+  static constexpr char kStem[] = "NC16xConvBorderKernel";
+  static constexpr auto& At(auto& table, int b, int) { return table[b - 1]; }
+};
+struct NC16xPointwiseKernel : KernelRow<kNC16xPointwiseKernels, Sums::kOneTap, 16, 14, 14> {
+  static constexpr char kStem[] = "NC16xPointwiseKernel";
+  static constexpr auto& At(auto& table, int b, int p) { return table[b - 1][p - 1]; }
+};
+template <int kStrideRow>
+struct DepthwiseInteriorNC16xAVX512
+    : KernelRow<kNC16xDepthwiseKernels, Sums::kDepthwiseRow, 16, 14> {
+  static constexpr char kStem[] = "DepthwiseInteriorNC16xAVX512_";
+  static constexpr int kPixelStep = 16 * kStrideRow;
+  static constexpr auto& At(auto& table, int, int p) { return table[kStrideRow][p - 1]; }
+};
+struct DepthwiseBorderNC16xAVX512
+    : KernelRow<kNC16xDepthwiseBorderKernel, Sums::kDepthwiseBorder, 16, 1> {
+  static constexpr char kStem[] = "DepthwiseBorderNC16xAVX512_";
+  static constexpr auto& At(auto& table, int, int) { return table[0]; }
+};
+
+struct NC16xRows {
+  static constexpr int kLanes = 16;
+  static constexpr int kLeastTiles = 16;
+  using Conv = NC16xConvTileKernel<0>;
+  using ConvBorder = NC16xConvBorderKernel;
+  using Pointwise = NC16xPointwiseKernel;
+  using DepthwiseBorder = DepthwiseBorderNC16xAVX512;
+  using DepthwiseRow = DepthwiseInteriorNC16xAVX512<0>;
+
+  static int StrideRow(int64_t pixel_step) {
+    return pixel_step == 16 ? 1 : pixel_step == 32 ? 2 : 0;
+  }
+  static ProductKernel ConvKernel(int blocks, int pixels, int64_t pixel_step) {
+    if (blocks == 1 && pixel_step <= 2) return kNC16xPlanesKernels[pixel_step - 1][pixels - 1];
+    return kNC16xConvKernels[blocks - 1][StrideRow(pixel_step)][pixels - 1];
+  }
+  static DepthwiseKernel DepthwiseRowKernel(int /*blocks*/, int pixels, int64_t pixel_step) {
+    return kNC16xDepthwiseKernels[StrideRow(pixel_step)][pixels - 1];
   }
 };
 

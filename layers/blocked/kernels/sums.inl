@@ -32,6 +32,14 @@ struct SumTile {
     }
   }
 
+  ZEM_ALWAYS_INLINE void Rectify() {
+#pragma GCC unroll 4
+    for (int b = 0; b < kBlocks; ++b) {
+#pragma GCC unroll 16
+      for (int p = 0; p < kPixels; ++p) sums[b][p] = I::Max(sums[b][p], V{});
+    }
+  }
+
   ZEM_ALWAYS_INLINE void Store(float* out, int64_t out_block) const {
 #pragma GCC unroll 4
     for (int b = 0; b < kBlocks; ++b) {
@@ -43,9 +51,10 @@ struct SumTile {
 
 // The kernel's width stays a number of the run: with a constant g++ spills registers, and the
 // kernel takes 1.6 times as long.
-template <class I, int kBlocks, int kPixels, bool kOneTap, int kStep>
+template <class I, int kBlocks, int kPixels, Sums kSums, int kStep>
 [[gnu::flatten]] void SumProducts(const ProductArgs* args) {
   constexpr int L = I::kLanes;
+  constexpr bool kOneTap = kSums == Sums::kOneTap;
   const ProductArgs& a = *args;
   const int64_t step = kOneTap ? L : kStep ? kStep : a.pixel_step;
   const int64_t weight_block = a.weight_out_block;
@@ -58,6 +67,7 @@ template <class I, int kBlocks, int kPixels, bool kOneTap, int kStep>
       const float* cell = weights;
       for (int64_t r = 0; r < a.rows; ++r) {
         const float* tap = in + r * a.row_step;
+        if constexpr (kSums == Sums::kBorderTaps) cell = weights + r * a.weight_row;
         for (int64_t x = a.kernel_w; x > 0; --x, tap += a.column_step, cell += L * L) {
           work(tap, cell);
         }
@@ -78,6 +88,7 @@ template <class I, int kBlocks, int kPixels, bool kOneTap, int kStep>
         }
       });
     }
+    if (a.relu) sums.Rectify();
     sums.Store(a.out + tile * kPixels * L, a.out_block);
   }
 }
@@ -108,6 +119,7 @@ void SumLanes(const DepthwiseArgs* args) {
       }
     }
   }
+  if (a.relu) tile.Rectify();
   tile.Store(a.out, a.out_block);
 }
 
@@ -116,9 +128,9 @@ constexpr void FillSlot(auto& table) {
   constexpr Sums kSums = Row::kSums;
   if constexpr (kPixels > Row::kWidth[kBlocks]) {
     return;
-  } else if constexpr (kSums == Sums::kTaps || kSums == Sums::kOneTap) {
-    Row::At(table, kBlocks, kPixels) =
-        SumProducts<I, kBlocks, kPixels, kSums == Sums::kOneTap, Row::kPixelStep>;
+  } else if constexpr (kSums == Sums::kTaps || kSums == Sums::kOneTap ||
+                       kSums == Sums::kBorderTaps) {
+    Row::At(table, kBlocks, kPixels) = SumProducts<I, kBlocks, kPixels, kSums, Row::kPixelStep>;
   } else {
     Row::At(table, kBlocks, kPixels) =
         SumLanes<I, kBlocks, kPixels, kSums == Sums::kDepthwiseBorder, Row::kPixelStep>;

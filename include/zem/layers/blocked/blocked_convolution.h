@@ -2,6 +2,7 @@
 
 #include "zem/layers/blocked/blocked_forms.h"
 #include "zem/layers/cpu/zemconvactivation.h"
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 
@@ -18,9 +19,11 @@ struct ConvEpilogue {
 
 // Leaves the work to an accelerator, which SyncParamToDev chooses by the layer's shape.
 template <int kLanes>
-class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution> {
+class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution>,
+                                   public MergeableLayer {
  public:
-  BlockedConvolution();
+  // A class that names itself takes over the activation layer behind it.
+  explicit BlockedConvolution(const std::type_info& own_class = typeid(void));
   ~BlockedConvolution() override;
 
   ZEMErrorCode_ SyncParamToDev() override;
@@ -28,6 +31,11 @@ class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution> {
                                            const ZEMLayer::Tensors& inputs,
                                            ZEMLayer::Tensors& outputs, bool inplace,
                                            ZEMCalcResourceRequirement& requirement) override;
+
+  bool may_make_rows() const override { return false; }
+  bool may_take_rows() const override { return false; }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, ZEMLayer::Tensors& inputs,
+                              ZEMLayer::Tensors& outputs, Merging& merging) override;
 
   // For the next SyncParamToDev. From the second on, only the slopes count.
   void set_epilogue(ConvEpilogue epilogue) { epilogue_ = std::move(epilogue); }

@@ -104,7 +104,7 @@ template <int kLanes>
 class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcat> {
  protected:
   // Input `index` has another height or width than the first.
-  virtual void LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const = 0;
+  virtual void LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const;
 
   bool LeavesToParent(const ZEMLayer::Tensors& inputs,
                       const ZEMLayer::Tensors& outputs) const override;

@@ -9,6 +9,9 @@
 namespace zem {
 
 class ZEM_API zem_conv2d_nc8x_fma : public BlockedConvolution<8> {
+ public:
+  zem_conv2d_nc8x_fma() : BlockedConvolution(typeid(zem_conv2d_nc8x_fma)) {}
+
  protected:
   std::shared_ptr<Accelerator> MakeAccelerator(const BlockedConvParam& param) const override;
   LogPlace log_place() const override;
@@ -57,7 +60,6 @@ class ZEM_API zem_bilinearupsample_nc8x_fp32_fma : public BlockedBilinear<8> {
 class ZEM_API zem_concat_nc8x_fp32_fma : public BlockedConcat<8> {
  protected:
   LogPlace log_place() const override;
-  void LogUnequalSize(const Tensors& inputs, int index) const override;
 };
 
 // Only for streams: the border is the end of the piece before.

@@ -1,0 +1,9 @@
+#include "zem/layers/blocked/nc16x_layers.h"
+
+namespace zem {
+
+LogPlace zem_softmax_nc16x_fp32_avx512::log_place() const {
+  return "zem.zem_softmax_nc16x_fp32_avx512";
+}
+
+}  // namespace zem
