@@ -3,12 +3,15 @@
 
 #include "layers/avx/kernels/intrinsics.h"
 #include "layers/blocked/kernels/blocked_kernels.h"
+#include "layers/blocked/kernels/nc4hw4_table.h"
+#include "layers/blocked/kernels/pixel_pairs.h"
 #include "layers/blocked/kernels/rows.h"
 
 #pragma GCC target("avx2,fma")
 
 #include "layers/blocked/kernels/blocked_kernels.inl"
-#include "layers/blocked/kernels/vector4.h"
+#include "layers/blocked/kernels/nc4hw4_table.inl"
+#include "layers/blocked/kernels/pixel_pairs.inl"
 
 namespace zem {
 
@@ -16,5 +19,11 @@ template <>
 const BlockedKernels<4>& BlockedKernels<4>::Get() {
   return kBlockedKernels<Vector4<false>>;
 }
+
+constinit const NC4HW4KernelTable NC4HW4KernelTable::kAvx = kC4Table<Vector8<false>>;
+constinit const NC4HW4KernelTable NC4HW4KernelTable::kFma = kC4Table<Vector8<false>, Vector8<true>>;
+
+constinit const PixelPairKernels PixelPairKernels::kAvx = kPixelPairKernels<Vector8<false>>;
+constinit const PixelPairKernels PixelPairKernels::kFma = kPixelPairKernels<Vector8<true>>;
 
 }  // namespace zem
