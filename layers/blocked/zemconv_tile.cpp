@@ -15,17 +15,18 @@ constexpr int kPixelStep = PackedMatrixPlan::kPixelStep;
 template <int kPixel>
 void CopyRuns(const float* from, int64_t from_plane, int64_t step, float* to, int64_t to_plane,
               int planes, Band inside, int count) {
+  const int copied = inside.size();
   const auto copy = [&](auto step) {
     for (int i = 0; i < planes; ++i) {
       const float* __restrict in = from + i * from_plane;
       float* __restrict out = to + i * to_plane + inside.first * kPixel;
 #pragma GCC unroll 4
-      for (int x = 0; x < inside.size(); ++x) {
+      for (int x = 0; x < copied; ++x) {
         std::memcpy(out + x * kPixel, in + x * step * kPixel, kPixel * sizeof(float));
       }
     }
   };
-  for (int i = 0; inside.size() < count && i < planes; ++i) {
+  for (int i = 0; copied < count && i < planes; ++i) {
     std::fill_n(to + i * to_plane, count * kPixel, 0.0f);
   }
   if (step == 1) return copy(std::integral_constant<int, 1>());
