@@ -175,7 +175,7 @@ TEST_P(Blocked, ConvolvesOddShapes) {
 
 TEST_P(Blocked, ActivatesBehindEveryKindOfConvolution) {
   for (Conv conv : {Conv{13, 13, 1}, Conv{13, 13, 3, 1, 1}, Conv{3, 13, 3, 2, 1},
-                    Conv{37, 37, 3, 1, 1, 37}, Conv{6, 6, 3, 2, 1, 6}, Conv{12, 12, 3, 1, 1, 4}}) {
+                    Conv{37, 37, 3, 1, 1, 37}, Conv{6, 6, 5, 2, 1, 6}, Conv{12, 12, 3, 1, 1, 4}}) {
     const std::vector<Blob> in = {Noise(1, conv.inputs, 16, 15)};
     conv.more = R"(,"activation_type":"Clip","min":2,"max":20)";
     Compare("ConvActivation", conv.Json(), {in}, conv.Weights());
@@ -411,15 +411,17 @@ TEST_F(NC4HW4, FoldsFurtherInputsIntoTheOutput) {
   }
 }
 
-TEST_F(NC4HW4, ConvolvesWithAndWithoutFusedProducts) {
+TEST_F(NC4HW4, ComputesWithAndWithoutFusedProducts) {
   WithEachVectorType([](const char* name) {
     SCOPED_TRACE(name);
     for (const Conv& conv :
          {Conv{9, 6, 3, 1, 1}, Conv{9, 6, 5, 1, 0}, Conv{4, 6, 3, 3, 2}, Conv{4, 6, 1},
           Conv{21, 9, 3, 2, 1, 3}, Conv{6, 6, 3, 1, 0, 6}, Conv{6, 6, 3, 1, 2, 6},
-          Conv{6, 6, 1, 2, 1, 6}, Conv{1, 1, 1, 2}, Conv{6, 6, 3, 3, 7, 6, 2}}) {
+          Conv{6, 6, 1, 2, 1, 6}, Conv{1, 1, 1, 2}, Conv{6, 6, 3, 2, 0, 6}, Conv{6, 6, 3, 2, 3, 6},
+          Conv{6, 6, 5, 1, 2, 6}, Conv{6, 6, 3, 3, 7, 6, 2}}) {
       Compare("Convolution", conv.Json(), {Noise(1, conv.inputs, 19, 27)}, conv.Weights());
     }
+    Compare("Softmax", "{}", {Noise(2, 6, 9, 15)});
   });
 }
 

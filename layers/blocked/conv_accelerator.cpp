@@ -116,8 +116,7 @@ bool GeneralAccelerator<Rows>::ReadsPlanes(const BlockedConvParam& param) const 
 template <class Rows>
 void GeneralAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& to) {
   const Image out = ImageOf<L>(to);
-  const BlockedKernels<L>& kernels = BlockedKernels<L>::Get();
-  const Tiles* filter = this->TilesFor(out, kernels.tiles3x3, kernels.tiles5x5, Rows::kLeastTiles);
+  const Tiles* filter = this->TilesFor(out, Rows::kLeastTiles);
   if (filter) return RunTiles(rt, threads, *filter, ImageOf<L>(in), out);
   RunStrips(rt, threads, in, out);
 }
@@ -250,8 +249,7 @@ void GeneralAccelerator<Rows>::RunStrips(ZEMRTResource& rt, int threads, ZEMBuff
 // ---- the tile filter
 
 template <int kLanes>
-auto BlockedConvAccelerator<kLanes>::TilesFor(const Image& out, const Tiles& tiles3x3,
-                                              const Tiles& tiles5x5, int least_tiles) const
+auto BlockedConvAccelerator<kLanes>::TilesFor(const Image& out, int least_tiles) const
     -> const Tiles* {
   const BlockedConvParam& p = *this->conv_param_;
   const int kernel = p.kernel_w;
@@ -259,7 +257,8 @@ auto BlockedConvAccelerator<kLanes>::TilesFor(const Image& out, const Tiles& til
       p.stride_h != 1 || p.dilate_x != 1 || p.dilate_y != 1 || p.input_channel < 8) {
     return nullptr;
   }
-  const Tiles& filter = kernel == 3 ? tiles3x3 : tiles5x5;
+  const BlockedKernels<kLanes>& kernels = BlockedKernels<kLanes>::Get();
+  const Tiles& filter = kernel == 3 ? kernels.tiles3x3 : kernels.tiles5x5;
   const int64_t tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
   const bool faster = tiles >= least_tiles && TilesBeatDirect(filter.side, kernel, out.h, out.w);
   return faster ? &filter : nullptr;

@@ -96,8 +96,7 @@ class BlockedConvAccelerator {
     return std::max(BandsFor(products, threads), LightBands(out, threads));
   }
   // The tile filter that fits and is faster for this output, or null.
-  const Tiles* TilesFor(const Image& out, const Tiles& tiles3x3, const Tiles& tiles5x5,
-                        int least_tiles = 1) const;
+  const Tiles* TilesFor(const Image& out, int least_tiles = 1) const;
   // A vector for every point, output block and input channel.
   const float* TileWeights(const Tiles& filter);
 

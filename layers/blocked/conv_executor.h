@@ -100,18 +100,17 @@ class DepthwiseExecutor : public ConvExecutor {
   // Some rows of pictures of one block. It answers the bias, unless that has been added.
   virtual const float* Convolve(const Image& in, const Image& out, Band rows, const float* weights,
                                 const float* bias, float* scratch) const;
-  virtual int64_t ScratchFloats(const Image& /*in*/, const Image& /*out*/) const { return 0; }
 
  private:
   void PostProcess(const Image& out, Band rows, int block, const float* bias) const;
 };
 
-// The same for 3x3 at stride 1, undilated.
+// The same for 3x3, undilated, at stride 1 or 2. With the table's kernel, stride 2 took twice as
+// long.
 class Depthwise3x3Executor : public DepthwiseExecutor {
  protected:
   const float* Convolve(const Image& in, const Image& out, Band rows, const float* weights,
                         const float* bias, float* scratch) const override;
-  int64_t ScratchFloats(const Image& in, const Image& out) const override;
 };
 
 }  // namespace zem

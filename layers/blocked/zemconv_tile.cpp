@@ -1,14 +1,22 @@
 #include <cstring>
 
 #include "layers/avx/conv_state.h"
-#include "layers/avx/kernels/kernel_sets.h"
 #include "layers/blocked/conv_executor.h"
-#include "layers/blocked/kernels/pixel_pairs.h"
 
 namespace zem {
 namespace {
 
 constexpr int kPixelStep = PackedMatrixPlan::kPixelStep;
+
+// Four of seven floats: an eighth may lie behind the tensor.
+void CopyEveryOther(const float* from, float* to) {
+  using Four = float __attribute__((vector_size(16)));
+  Four low, high;
+  std::memcpy(&low, from, sizeof low);
+  std::memcpy(&high, from + 3, sizeof high);
+  low = __builtin_shufflevector(low, high, 0, 2, 5, 7);
+  std::memcpy(to, &low, sizeof low);
+}
 
 // The same run of `count` pixels of kPixel floats in every plane or block. Those outside `inside`
 // become 0; `from` is the first of the others, which lie `step` pixels apart.
@@ -20,8 +28,11 @@ void CopyRuns(const float* from, int64_t from_plane, int64_t step, float* to, in
     for (int i = 0; i < planes; ++i) {
       const float* __restrict in = from + i * from_plane;
       float* __restrict out = to + i * to_plane + inside.first * kPixel;
+      int x = 0;
+      for (; kPixel == 1 && step == 2 && x + 4 <= copied; x += 4)
+        CopyEveryOther(in + 2 * x, out + x);
 #pragma GCC unroll 4
-      for (int x = 0; x < copied; ++x) {
+      for (; x < copied; ++x) {
         std::memcpy(out + x * kPixel, in + x * step * kPixel, kPixel * sizeof(float));
       }
     }
@@ -66,8 +77,7 @@ void ConvTileExecutor::InitWeight() {
 
 void ConvTileExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& to) {
   const Image out = ImageOf<4>(to);
-  const PixelPairKernels& kernels = GetKernels<PixelPairKernels>();
-  const Tiles* filter = TilesFor(out, kernels.tiles3x3, kernels.tiles5x5);
+  const Tiles* filter = TilesFor(out);
   if (filter) return RunTiles(rt, threads, *filter, ImageOf<4>(in), out);
   RunGathered(rt, threads, in, out);
 }

@@ -20,8 +20,8 @@ std::shared_ptr<ConvExecutor> Make() {
 constexpr ExecutorRule kExecutors[] = {
     {"Depthwise3x3Executor",
      [](const ConvolutionParams& p) {
-       return p.IsDepthwise() && p.kernel_w == 3 && p.kernel_h == 3 && p.stride_w == 1 &&
-              p.stride_h == 1 && p.dilate_x == 1 && p.dilate_y == 1;
+       return p.IsDepthwise() && p.kernel_w == 3 && p.kernel_h == 3 && p.stride_w <= 2 &&
+              p.stride_h == p.stride_w && p.dilate_x == 1 && p.dilate_y == 1;
      },
      Make<Depthwise3x3Executor>},
     {"DepthwiseExecutor", [](const ConvolutionParams& p) { return p.IsDepthwise(); },

@@ -73,7 +73,7 @@ void DepthwiseExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBu
   // In fours, as the 3x3 kernel takes them.
   const int most = std::max<int64_t>(kStripFloats / out.row_stride() / 4, 1) * 4;
   const int bands = BandsOf(out, threads);
-  const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, ScratchFloats(in, out));
+  const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, in.row_stride() + out.row_stride());
   ForRows(rt, bands, out.h, [&](Band own, int band) {
     for (int b = 0; b < out.n; ++b) {
       for (int block = 0; block < out.blocks(); ++block) {
@@ -95,13 +95,10 @@ void DepthwiseExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBu
 const float* Depthwise3x3Executor::Convolve(const Image& in, const Image& out, Band rows,
                                             const float* weights, const float* bias,
                                             float* scratch) const {
-  GetKernels<PixelPairKernels>().depthwise3x3(in, out, rows, conv_param_->pad_y, conv_param_->pad_x,
-                                              weights, bias, scratch);
+  const ConvolutionParams& p = *conv_param_;
+  GetKernels<PixelPairKernels>().depthwise3x3[p.stride_w - 1](in, out, rows, p.pad_y, p.pad_x,
+                                                              weights, bias, scratch);
   return nullptr;
-}
-
-int64_t Depthwise3x3Executor::ScratchFloats(const Image& in, const Image& out) const {
-  return in.row_stride() + out.row_stride();
 }
 
 }  // namespace zem

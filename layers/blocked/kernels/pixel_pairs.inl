@@ -1,36 +1,50 @@
+#include "layers/blocked/kernels/blocked_kernels.inl"
 #include "layers/blocked/kernels/c4_vectors.h"
-#include "layers/blocked/kernels/tiles.inl"
+
+// Kernels for blocks of 4 that fill a vector of 8 with two pixels.
 
 namespace zem {
 namespace {
 
-template <class I>
+template <class I, int kStride>
 struct DepthwisePairs {
   using V = typename I::V;
   using Image = const BlockedImage<4>&;
-  static constexpr int kRows = 4;
+  static constexpr int kRows = 4 / kStride, kInRows = (kRows - 1) * kStride + 3;
 
-  // kRows rows of kVectors pairs share their loads. Columns and widths count floats.
+  // What a tap sees from two neighbouring outputs. Columns and widths count floats.
+  template <bool kAtEdge>
+  ZEM_ALWAYS_INLINE static V Load(const float* row, int64_t column, int width) {
+    if (!kAtEdge && kStride == 1) return I::Load(row + column);
+    if (!kAtEdge) return LoadPixels<I>(row + column, row + column + 4 * kStride);
+    const V first = I::LoadWithin(row, column, width);
+    if (kStride == 1) return first;
+    return I::LowQuarters(first, I::LoadWithin(row, column + 4 * kStride, width));
+  }
+
+  // kRows rows of kVectors pairs share their loads.
   template <int kVectors, bool kAtEdge>
-  ZEM_ALWAYS_INLINE static void Patch(const float* const (&in)[kRows + 2], int64_t in_column,
+  ZEM_ALWAYS_INLINE static void Patch(const float* const (&in)[kInRows], int64_t in_column,
                                       int in_width, float* const (&out)[kRows], int64_t column,
                                       int width, const V (&taps)[9], const float* bias) {
+    constexpr int kApart = 2 * kStride;  // the input's pixels from one vector to the next
     V sums[kRows][kVectors];
 #pragma GCC unroll 8
-    for (int y = 0; y < kRows + 2; ++y) {
+    for (int y = 0; y < kInRows; ++y) {
 #pragma GCC unroll 8
-      for (int x = 0; x <= 2 * kVectors; ++x) {
-        V value = kAtEdge ? I::LoadWithin(in[y], in_column + 4 * x, in_width)
-                          : I::Load(in[y] + in_column + 4 * x);
+      for (int x = 0; x < (kVectors - 1) * kApart + 3; ++x) {
+        V value = Load<kAtEdge>(in[y], in_column + 4 * x, in_width);
         asm("" : "+x"(value));  // or g++ loads it anew for every product
 #pragma GCC unroll 9
         for (int tap = 0; tap < 9; ++tap) {
-          const int row = y - tap / 3, pixel = x - tap % 3;
-          if (row < 0 || row >= kRows || pixel < 0 || pixel >= 2 * kVectors || pixel % 2) continue;
-          V& sum = sums[row][pixel / 2];
+          const int top = y - tap / 3, left = x - tap % 3;
+          if (top < 0 || top % kStride != 0 || left < 0 || left % kApart != 0) continue;
+          const int row = top / kStride, vector = left / kApart;
+          if (row >= kRows || vector >= kVectors) continue;
+          V& sum = sums[row][vector];
           sum = I::MulAdd(value, taps[tap], tap == 0 ? RepeatPixel<I>(bias) : sum);
           if (tap < 8) continue;
-          float* to = out[row] + column + 4 * pixel;
+          float* to = out[row] + column + 8 * vector;
           if (kAtEdge && column + 4 == width) {
             _mm_storeu_ps(to, _mm256_castps256_ps128(sum));
           } else {
@@ -46,32 +60,38 @@ struct DepthwisePairs {
                   const float* bias, float* scratch) {
     const BlockedImage<4> in = input, out = output;
     const int in_width = in.row_stride(), width = out.row_stride(), pad = 4 * pad_x;
-    std::memset(scratch, 0, in_width * sizeof(float));
+    const float* zeros = nullptr;
     V taps[9];
-#pragma GCC unroll 9
-    for (int tap = 0; tap < 9; ++tap) taps[tap] = RepeatPixel<I>(weights + 4 * tap);
     for (int y = rows.first; y < rows.end; y += kRows) {
-      const float* from[kRows + 2];
+      const int64_t top = int64_t{y} * kStride - pad_y;
+      if (!zeros && (top < 0 || top + kInRows > in.h)) {
+        zeros = static_cast<float*>(std::memset(scratch, 0, in_width * sizeof(float)));
+      }
+#pragma GCC unroll 9
+      for (int tap = 0; tap < 9; ++tap) taps[tap] = RepeatPixel<I>(weights + 4 * tap);
+      const float* from[kInRows];
       float* to[kRows];
 #pragma GCC unroll 8
-      for (int i = 0; i < kRows + 2; ++i) {
-        const int row = y + i - pad_y;
-        from[i] = unsigned(row) < unsigned(in.h) ? in.at(0, 0, row) : scratch;
-        if (i < kRows) to[i] = y + i < rows.end ? out.at(0, 0, y + i) : scratch + in_width;
+      for (int i = 0; i < kInRows; ++i) {
+        from[i] = uint64_t(top + i) < uint64_t(in.h) ? in.at(0, 0, top + i) : zeros;
+        if (i < kRows) to[i] = i < rows.end - y ? out.at(0, 0, y + i) : scratch + in_width;
       }
       for (int64_t x = 0; x < width;) {
-        for (; x >= pad && x - pad + 24 <= in_width; x += 16) {
-          Patch<2, false>(from, x - pad, in_width, to, x, width, taps, bias);
+        const int64_t left = x * kStride - pad;
+        if (left >= 0 && left + 12 * kStride + 12 <= in_width) {
+          Patch<2, false>(from, left, in_width, to, x, width, taps, bias);
+          x += 16;
+        } else {
+          Patch<1, true>(from, left, in_width, to, x, width, taps, bias);
+          x += 8;
         }
-        if (x < width) Patch<1, true>(from, x - pad, in_width, to, x, width, taps, bias);
-        x += 8;
       }
     }
   }
 };
 
 // TileFilter with a tile in each half of a vector. Neighbours in a strip are neighbours at every
-// point, so only the picture's side takes halves.
+// point, so only the picture's side takes halves. Every point needs room for one pixel more.
 template <class I, int K>
 struct TilePairs {
   using V = typename I::V;
@@ -176,8 +196,18 @@ struct TilePairs {
 };
 
 template <class I>
-constexpr PixelPairKernels kPixelPairKernels = {DepthwisePairs<I>::Run, TilePairs<I, 3>::kKernels,
-                                                TilePairs<I, 5>::kKernels};
+constexpr PixelPairKernels kPixelPairKernels = {
+    {DepthwisePairs<I, 1>::Run, DepthwisePairs<I, 2>::Run}};
+
+template <class I>
+constexpr BlockedKernels<4> WithPixelPairs() {
+  BlockedKernels<4> kernels = kBlockedKernels<Vector4<false>>;
+  kernels.softmax = Images<OnePixel<I>, I>::Softmax;
+  kernels.bilinear = Images<OnePixel<I>, I>::Bilinear;
+  kernels.tiles3x3 = TilePairs<I, 3>::kKernels;
+  kernels.tiles5x5 = TilePairs<I, 5>::kKernels;
+  return kernels;
+}
 
 }  // namespace
 }  // namespace zem

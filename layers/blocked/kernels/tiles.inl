@@ -1,5 +1,3 @@
-#pragma once
-
 #include "layers/avx/kernels/tile_transforms.h"
 #include "layers/blocked/kernels/lanes.h"
 
