@@ -12,14 +12,16 @@ struct DepthwisePairs {
   using Image = const BlockedImage<4>&;
   static constexpr int kRows = 4 / kStride, kInRows = (kRows - 1) * kStride + 3;
 
-  // What a tap sees from two neighbouring outputs. Columns and widths count floats.
+  // Pixel x from `column` on and the one a stride behind it. Columns and widths count floats.
   template <bool kAtEdge>
-  ZEM_ALWAYS_INLINE static V Load(const float* row, int64_t column, int width) {
-    if (!kAtEdge && kStride == 1) return I::Load(row + column);
-    if (!kAtEdge) return LoadPixels<I>(row + column, row + column + 4 * kStride);
-    const V first = I::LoadWithin(row, column, width);
-    if (kStride == 1) return first;
-    return I::LowQuarters(first, I::LoadWithin(row, column + 4 * kStride, width));
+  ZEM_ALWAYS_INLINE static V Load(const float* row, int64_t column, int width, int x) {
+    const auto from = [=](int pixel) {
+      return kAtEdge ? I::LoadWithin(row, column + 4 * pixel, width)
+                     : I::Load(row + column + 4 * pixel);
+    };
+    if (kStride == 1) return from(x);
+    // Whole vectors, which neighbouring taps share.
+    return x % 2 ? I::HighQuarters(from(x - 1), from(x + 1)) : I::LowQuarters(from(x), from(x + 2));
   }
 
   // kRows rows of kVectors pairs share their loads.
@@ -33,7 +35,7 @@ struct DepthwisePairs {
     for (int y = 0; y < kInRows; ++y) {
 #pragma GCC unroll 8
       for (int x = 0; x < (kVectors - 1) * kApart + 3; ++x) {
-        V value = Load<kAtEdge>(in[y], in_column + 4 * x, in_width);
+        V value = Load<kAtEdge>(in[y], in_column, in_width, x);
         asm("" : "+x"(value));  // or g++ loads it anew for every product
 #pragma GCC unroll 9
         for (int tap = 0; tap < 9; ++tap) {
@@ -56,8 +58,8 @@ struct DepthwisePairs {
   }
 
   // Rows of the border are one row of zeros, and rows behind the band go where nobody looks.
-  static void Run(Image input, Image output, Band rows, int pad_y, int pad_x, const float* weights,
-                  const float* bias, float* scratch) {
+  [[gnu::flatten]] static void Run(Image input, Image output, Band rows, int pad_y, int pad_x,
+                                   const float* weights, const float* bias, float* scratch) {
     const BlockedImage<4> in = input, out = output;
     const int in_width = in.row_stride(), width = out.row_stride(), pad = 4 * pad_x;
     const float* zeros = nullptr;
@@ -78,7 +80,7 @@ struct DepthwisePairs {
       }
       for (int64_t x = 0; x < width;) {
         const int64_t left = x * kStride - pad;
-        if (left >= 0 && left + 12 * kStride + 12 <= in_width) {
+        if (left >= 0 && left + 16 * kStride + 8 <= in_width) {
           Patch<2, false>(from, left, in_width, to, x, width, taps, bias);
           x += 16;
         } else {
