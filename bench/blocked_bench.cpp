@@ -1,7 +1,7 @@
 // The channel-blocked modes: convolutions against oneDNN, other layers against mode 0.
 #include "bench/conv_shapes.h"
 #include "bench/net_race.h"
-#include "layers/blocked/conv_accelerator.h"
+#include "layers/blocked/conv_executor.h"
 
 namespace zem::bench {
 namespace {
@@ -49,7 +49,57 @@ void AddKernelRows() {
   }
 }
 
+// One tile of 64 channels to 64 in every state of the table, in multiply-adds a second.
+void AddPackedProductRows() {
+  using Table = NC4HW4KernelTable;
+  for (const auto& [form, table] :
+       {std::pair{"SSE", &Table::kSse}, {"AVX", &Table::kAvx}, {"FMA", &Table::kFma}}) {
+    for (const int pixels : {1, 5, 8, table->tile_pixels}) {
+      const bool whole = pixels == table->tile_pixels;
+      const std::string name = std::string(whole ? "PackedMatMul" : "PackedMatMulTail") + form;
+      AddRow("BlockedKernel/" + name + "4x" + std::to_string(pixels), [=](benchmark::State& state) {
+        constexpr size_t kChannels = 64;
+        if (!UseBlocks(ZEM_FP32_NC8X)) return state.SkipWithError("not on this processor");
+        PackedFloats a, b, c;
+        for (PackedFloats* operand : {&a, &b, &c}) operand->AssignZeros(kChannels * kChannels);
+        const size_t parameter[kPackedWords] = {4u * pixels, kChannels, kChannels, 16u * pixels};
+        for (auto _ : state) {
+          whole ? table->PackedMatMul(c.data(), a.data(), b.data(), parameter, nullptr, nullptr,
+                                      nullptr)
+                : table->PackedMatMulTail(c.data(), a.data(), b.data(), pixels, parameter, nullptr,
+                                          nullptr, nullptr);
+        }
+        state.SetItemsProcessed(state.iterations() * pixels * kChannels * kChannels);
+      });
+    }
+  }
+}
+
+void AddNC4HW4Rows() {
+  constexpr ZEMRunningMode_ NC4 = ZEMRUNNINGMODE_AVX_NC4HW4;
+  AddConvRows("NC4HW4", NC4, OneDnn::Isa::kAvx2,
+              {{64, 64, 56, 56, 3},
+               {32, 32, 128, 128, 3},
+               {128, 128, 28, 28, 3},
+               {64, 64, 64, 64, 5},
+               {64, 64, 56, 56, 1},
+               {128, 128, 56, 56, 1},
+               {64, 64, 56, 56, 3, 2},
+               {3, 32, 224, 224, 3, 2},
+               {128, 128, 56, 56, 3, 1, 128},
+               {32, 32, 112, 112, 3, 1, 32},
+               {128, 128, 56, 56, 3, 2, 128}});
+  const ZEMBlobDimension_ image = {1, 32, 56, 56};
+  AddLayerRows("NC4HW4", NC4,
+               {{"Bilinearupsampling", "2", {image}},
+                {"Softmax", "0 0 0", {image}},
+                {"Eltwise", "1 0", {image, image}}});
+  AddPackedProductRows();
+  AddNetRows("NC4HW4Net", NC4, ZEMRUNNINGMODE_AVX);
+}
+
 bool AddRows() {
+  AddNC4HW4Rows();
   constexpr ZEMRunningMode_ NC8X = ZEMRUNNINGMODE_FMA_NC8HWC8_FP32;
   AddConvRows("NC8x", NC8X, OneDnn::Isa::kAvx2,
               {{64, 64, 56, 56, 3},

@@ -117,8 +117,11 @@ class Blocked : public testing::TestWithParam<BlockedMode> {
                       const std::string& weights = "") {
     const auto plain = Make(ZEMRUNNINGMODE_C, type, json, weights);
     const auto layer = Make(mode(), type, json, weights);
-    for (const std::vector<Blob>& inputs : cases) {
-      const Blob& in = inputs[0];
+    const bool one_image =
+        mode() == ZEMRUNNINGMODE_AVX_NC4HW4 && json.find(R"("kernel":1,)") != std::string::npos;
+    for (std::vector<Blob> inputs : cases) {
+      Blob& in = inputs[0];
+      if (one_image) in = Noise(1, in.c, in.h, in.w);
       SCOPED_TRACE(testing::Message()
                    << type << json << " on " << in.c << "x" << in.h << "x" << in.w);
       const Blob expected = Forward(*plain, inputs);
@@ -179,9 +182,11 @@ TEST_P(Blocked, ConvolvesOddShapes) {
 
 TEST_P(Blocked, ActivatesBehindEveryKindOfConvolution) {
   for (Conv conv : {Conv{13, 13, 1}, Conv{13, 13, 3, 1, 1}, Conv{3, 13, 3, 2, 1},
-                    Conv{37, 37, 3, 1, 1, 37}, Conv{12, 12, 3, 1, 1, 4}}) {
+                    Conv{37, 37, 3, 1, 1, 37}, Conv{6, 6, 5, 2, 1, 6}, Conv{12, 12, 3, 1, 1, 4}}) {
     const std::vector<Blob> in = {Noise(1, conv.inputs, 16, 15)};
     conv.more = R"(,"activation_type":"Clip","min":2,"max":20)";
+    Compare("ConvActivation", conv.Json(), {in}, conv.Weights());
+    conv.more = R"(,"activation_type":"Clip","min":0,"max":6)";
     Compare("ConvActivation", conv.Json(), {in}, conv.Weights());
     for (const int slopes : {1, conv.outputs}) {
       conv.more = R"(,"activation_type":"PReLU","num_slope":)" + std::to_string(slopes);
@@ -194,7 +199,8 @@ TEST_P(Blocked, ActivatesBehindEveryKindOfConvolution) {
     Blob expected =
         Forward(*Make(ZEMRUNNINGMODE_C, "Convolution", conv.Json(), conv.Weights()), in);
     for (float& value : expected.values) value = std::max(value, 0.0f);
-    const auto layer = Make(mode(), "ConvolutionIrregularActivation", conv.Json(), conv.Weights());
+    const char* type = lanes() == 4 ? "ConvActivation" : "ConvolutionIrregularActivation";
+    const auto layer = Make(mode(), type, conv.Json(), conv.Weights());
     ExpectClose(expected, Forward(*layer, in, lanes()));
     const RuledOut no_kernels({ZEMRUNNINGMODE_AVX});
     ExpectClose(expected, Forward(*layer, in), 0);
@@ -385,6 +391,91 @@ TEST_P(StaysInBlocks, AndLeavesSpareLanesZero) {
   }
 }
 
+class NC4HW4 : public testing::Test {
+ protected:
+  static constexpr ZEMRunningMode_ kMode = ZEMRUNNINGMODE_AVX_NC4HW4;
+
+  void SetUp() override {
+    if (!UseBlocks(ZEM_FP32_NC4HW4)) GTEST_SKIP() << "the processor lacks the instructions";
+  }
+  static void Compare(const std::string& type, const std::string& json, const std::vector<Blob>& in,
+                      const std::string& weights = "") {
+    SCOPED_TRACE(type + json);
+    const Blob expected = Forward(*Make(ZEMRUNNINGMODE_C, type, json, weights), in);
+    const auto layer = Make(kMode, type, json, weights);
+    ExpectClose(expected, Forward(*layer, in, 4));
+    if (layer->reads_planes()) ExpectClose(expected, Forward(*layer, in));
+  }
+};
+
+TEST_F(NC4HW4, RefusesWhatItsLayersDoNotTake) {
+  const Blob in = Noise(1, 6, 4, 4);
+  const auto conv = [](const Conv& conv, const Blob& in) {
+    return LayerCase{"Convolution", "", {in}, {}, conv.Weights(), conv.Json()};
+  };
+  const struct {
+    LayerCase row;
+    ZEMErrorCode_ code;
+    const char* line;
+  } cases[] = {
+      {conv({6, 5, 1, 2}, in), ZEM_NOT_SUPPORTED, "Prepare failed, ret:3"},
+      {conv({6, 5, 1, 1, 1}, in), ZEM_NOT_SUPPORTED, "Prepare failed, ret:3"},
+      {conv({6, 5, 1}, Noise(2, 6, 4, 4)), ZEM_NOT_SUPPORTED, "Prepare failed, ret:3"},
+      {conv({6, 8, 3, 1, 1, 3}, in), ZEM_FAILED, ""},
+      {conv({8, 6, 3, 1, 1, 3}, Noise(1, 8, 4, 4)), ZEM_FAILED, ""},
+      {{"Eltwise", "1 0", {in, in, Noise(1, 6, 4, 1)}, {}}, ZEM_NOT_SUPPORTED, "tensor[2]:[6,4,1]"},
+      {{"Eltwise", "1 0", {in, Noise(1, 9, 4, 4)}, {}}, ZEM_NOT_SUPPORTED, "[9,4,4] != [6,4,4]"},
+      {{"Eltwise", "1 2 1 1", {in, in, in}, {}}, ZEM_NOT_SUPPORTED, "only 2 coefficients"},
+      {{"Eltwise", "1 0", {in, Noise(1, 6, 4, 1)}, {}}, ZEM_OK, "trans to C implement"},
+      {{"PReLU", "5", {in}, {}, Slopes(5)}, ZEM_FAILED, ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.row.type + " " + c.row.params + c.row.json);
+    const LogLines log;
+    EXPECT_EQ(c.code, TryLayer(c.row, kMode));
+    EXPECT_TRUE(log.Has(c.line));
+  }
+}
+
+TEST_F(NC4HW4, FoldsFurtherInputsIntoTheOutput) {
+  const std::vector<Blob> in = {Noise(2, 5, 3, 7), Noise(2, 5, 3, 7, 2), Noise(2, 5, 3, 7, 3)};
+  for (const char* json : {R"({"op_type":0})", R"({"op_type":2})",
+                           R"({"op_type":1,"num_coeffs":3,"num_coeffs_param":[2,-1,3]})"}) {
+    Compare("Eltwise", json, in);
+  }
+}
+
+TEST_F(NC4HW4, ComputesWithAndWithoutFusedProducts) {
+  WithEachVectorType([](const char* name) {
+    SCOPED_TRACE(name);
+    for (const Conv& conv :
+         {Conv{9, 6, 3, 1, 1}, Conv{9, 6, 5, 1, 0}, Conv{4, 6, 3, 3, 2}, Conv{4, 6, 1},
+          Conv{21, 9, 3, 2, 1, 3}, Conv{6, 6, 3, 1, 0, 6}, Conv{6, 6, 3, 1, 2, 6},
+          Conv{6, 6, 1, 2, 1, 6}, Conv{1, 1, 1, 2}, Conv{6, 6, 3, 2, 0, 6}, Conv{6, 6, 3, 2, 3, 6},
+          Conv{6, 6, 5, 1, 2, 6}, Conv{6, 6, 3, 3, 7, 6, 2}}) {
+      Compare("Convolution", conv.Json(), {Noise(1, conv.inputs, 19, 27)}, conv.Weights());
+    }
+    Compare("Softmax", "{}", {Noise(2, 6, 9, 15)});
+  });
+}
+
+// A last single pixel or tile is summed in another order, and must be the same one in any bands.
+TEST_F(NC4HW4, GivesTheSameBitsOnAnyThreads) {
+  const Context one(1), three(3), eight(8);
+  for (const Conv& conv : {Conv{16, 16, 1}, Conv{16, 16, 3, 2, 1}, Conv{16, 16, 3, 1, 1}}) {
+    for (const int side : {27, 41}) {
+      const std::vector<Blob> in = {Noise(1, 16, side, side)};
+      const Net net = NetOf({"Convolution", "", in, {}, conv.Weights(), conv.Json()}, kMode);
+      std::vector<Blob> alone, shared;
+      ASSERT_EQ(ZEM_OK, Engine(one, net, in).Run(in, alone));
+      for (const Context* ctx : {&three, &eight}) {
+        ASSERT_EQ(ZEM_OK, Engine(*ctx, net, in).Run(in, shared));
+        EXPECT_EQ(alone[0].values, shared[0].values) << conv.Json();
+      }
+    }
+  }
+}
+
 TEST(NC8x, PadsAStreamAsThePlainLayerDoes) {
   if (!UseBlocks(ZEM_FP32_NC8X)) GTEST_SKIP() << "the processor lacks the instructions";
   for (const char* begins :
@@ -518,7 +609,8 @@ TEST_F(NC16x, RefusesWhatDoesNotFit) {
 const auto kModeName = [](const auto& info) { return std::to_string(info.param.mode); };
 
 INSTANTIATE_TEST_SUITE_P(Modes, Blocked,
-                         testing::Values(BlockedMode{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, 8},
+                         testing::Values(BlockedMode{ZEMRUNNINGMODE_AVX_NC4HW4, 4},
+                                         BlockedMode{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, 8},
                                          BlockedMode{ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32,
                                                      16,
                                                      {1, 3, 5, 8, 13, 16, 17, 40, 100}}),

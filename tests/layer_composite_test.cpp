@@ -145,10 +145,10 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
       // Only the channel-blocked modes know this activation here.
       Blob rectified = expected;
       for (float& value : rectified.values) value = std::max(value, 0.0f);
-      row.otherwise.push_back(
-          {{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32, ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32},
-           ZEM_OK,
-           {rectified}});
+      row.otherwise.push_back({{ZEMRUNNINGMODE_AVX_NC4HW4, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
+                                ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32},
+                               ZEM_OK,
+                               {rectified}});
     }
     CheckLayers({row});
     // The first call of a fresh engine, whose memory must suffice.

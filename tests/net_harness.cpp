@@ -42,6 +42,7 @@ Context DeviceContext(int thread_count) {
 constexpr TestedMode kModes[] = {
     {ZEMRUNNINGMODE_C, CpuContext, 0},
     {ZEMRUNNINGMODE_AVX, CpuContext, 1e-5},
+    {ZEMRUNNINGMODE_AVX_NC4HW4, CpuContext, 1e-5},
     {ZEMRUNNINGMODE_D3D_FP32, DeviceContext, 1e-5},
     {ZEMRUNNINGMODE_D3D_FP16, DeviceContext, 1e-3},
     {ZEMRUNNINGMODE_D3D_TEX3D_FP32, DeviceContext, 1e-5},

@@ -89,8 +89,13 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::SyncParamToDev() try {
   this->reads_planes_ = made->ReadsPlanes(*param_);
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
-  ZEM_LOG_AT(kLogError, this->log_place(), "InitWeight failed:%d", ZEM_ALLOC_FAILED);
+  LogInitFailure(ZEM_ALLOC_FAILED);
   return ZEM_ALLOC_FAILED;
+}
+
+template <int kLanes>
+void BlockedConvolution<kLanes>::LogInitFailure(ZEMErrorCode_ code) const {
+  ZEM_LOG_AT(kLogError, this->log_place(), "InitWeight failed:%d", code);
 }
 
 // No tensor with a border is made.
@@ -214,6 +219,9 @@ ZEMErrorCode_ BlockedConvActivation<kLanes>::GetCalcResourceRequirement(
     ZEMCalcResourceRequirement& requirement) {
   return conv_ ? conv_->AddRequirement(rt, inputs, outputs, inplace, requirement) : CheckMade();
 }
+
+template class BlockedConvolution<4>;
+template class BlockedConvActivation<4>;
 
 template class BlockedConvolution<8>;
 template class BlockedConvActivation<8>;

@@ -103,6 +103,12 @@ ZEMErrorCode_ BlockedConcat<kLanes>::ComputeBlocks(ZEMRTResource& rt,
 }
 
 template <int kLanes>
+void BlockedPReLU<kLanes>::Rectify(ZEMRTResource& rt, ZEMBuff& in, ZEMBuff& out) const {
+  ActivateInBands(rt, this->default_thread_cnt_, ImageOf<kLanes>(in), ImageOf<kLanes>(out),
+                  Activation::Slopes(this->slope_data_.get(), this->num_slope_));
+}
+
+template <int kLanes>
 ZEMErrorCode_ BlockedSoftmax<kLanes>::ComputeBlocks(ZEMRTResource& rt,
                                                     const std::vector<ZEMBuff*>& in, ZEMBuff& to) {
   const BlockedImage<kLanes> out = ImageOf<kLanes>(to);
@@ -144,8 +150,14 @@ ZEMErrorCode_ BlockedBilinear<kLanes>::ComputeBlocks(ZEMRTResource& rt,
   return ZEM_OK;
 }
 
+template class BlockedConcat<4>;
+template class BlockedPReLU<4>;
+template class BlockedSoftmax<4>;
+template class BlockedBilinear<4>;
+
 template class BlockedEltwise<8>;
 template class BlockedConcat<8>;
+template class BlockedPReLU<8>;
 template class BlockedSoftmax<8>;
 template class BlockedBilinear<8>;
 

@@ -11,17 +11,6 @@ namespace {
 // Of the input of a strip of rows, which every pair of output blocks reads again.
 constexpr int64_t kStripFloats = 32 * 1024;
 
-int64_t PartsOf(int64_t count, int64_t size) { return (count + size - 1) / size; }
-
-// The taps of a kernel that lie inside a row or column of `size` when its first is at `start`.
-Band TapsInside(int64_t start, int kernel, int dilation, int size) {
-  const auto before = [&](int64_t place) {
-    const int64_t ahead = std::max<int64_t>(place - start, 0);
-    return int(std::min<int64_t>(dilation == 1 ? ahead : PartsOf(ahead, dilation), kernel));
-  };
-  return {before(0), before(size)};
-}
-
 // The columns of the output whose windows lie inside the input.
 Band ColumnsInside(const ConvGeometry& g, int in_width, int out_width) {
   const int64_t room = int64_t{in_width} + g.pad_x - (g.kernel_w - 1ll) * g.dilate_x - 1;
@@ -139,7 +128,7 @@ bool GeneralAccelerator<Rows>::ReadsPlanes(const BlockedConvParam& param) const 
 template <class Rows>
 void GeneralAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& to) {
   const Image out = ImageOf<L>(to);
-  const Tiles* filter = TilesFor(out);
+  const Tiles* filter = this->TilesFor(out, Rows::kLeastTiles);
   if (filter) return RunTiles(rt, threads, *filter, ImageOf<L>(in), out);
   RunStrips(rt, threads, in, out);
 }
@@ -306,28 +295,29 @@ void GeneralAccelerator<Rows>::RunStrips(ZEMRTResource& rt, int threads, ZEMBuff
 
 // ---- the tile filter
 
-template <class Rows>
-auto GeneralAccelerator<Rows>::TilesFor(const Image& out) const -> const Tiles* {
+template <int kLanes>
+auto BlockedConvAccelerator<kLanes>::TilesFor(const Image& out, int least_tiles) const
+    -> const Tiles* {
   const BlockedConvParam& p = *this->conv_param_;
   const int kernel = p.kernel_w;
   if (p.group != 1 || p.kernel_h != kernel || (kernel != 3 && kernel != 5) || p.stride_w != 1 ||
       p.stride_h != 1 || p.dilate_x != 1 || p.dilate_y != 1 || p.input_channel < 8) {
     return nullptr;
   }
-  const BlockedKernels<L>& kernels = BlockedKernels<L>::Get();
+  const BlockedKernels<kLanes>& kernels = BlockedKernels<kLanes>::Get();
   const Tiles& filter = kernel == 3 ? kernels.tiles3x3 : kernels.tiles5x5;
   const int64_t tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
-  const bool faster =
-      tiles >= Rows::kLeastTiles && TilesBeatDirect(filter.side, kernel, out.h, out.w);
+  const bool faster = tiles >= least_tiles && TilesBeatDirect(filter.side, kernel, out.h, out.w);
   return faster ? &filter : nullptr;
 }
 
-// For every point the cells of a 1x1 convolution.
-template <class Rows>
-void GeneralAccelerator<Rows>::PackTileWeights(const Tiles& filter) {
+template <int kLanes>
+const float* BlockedConvAccelerator<kLanes>::TileWeights(const Tiles& filter) {
+  if (!tile_weight_.empty()) return tile_weight_.data();
+  constexpr int L = kLanes;
   const BlockedConvParam& p = *this->conv_param_;
   const int points = filter.side * filter.side;
-  const int64_t out_block = this->BlocksOf(p.input_channel) * L * L;
+  const int64_t out_block = int64_t{p.input_channel} * L;
   const int64_t point_stride = this->BlocksOf(p.output_channel) * out_block;
   tile_weight_.AssignZeros(points * point_stride);
   const float* kernel = p.weight.get();
@@ -339,12 +329,13 @@ void GeneralAccelerator<Rows>::PackTileWeights(const Tiles& filter) {
       for (int point = 0; point < points; ++point) to[point * point_stride] = values[point];
     }
   }
+  return tile_weight_.data();
 }
 
 template <class Rows>
 void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Tiles& filter,
                                         const Image& in, const Image& out) {
-  if (tile_weight_.empty()) PackTileWeights(filter);
+  const float* weights = this->TileWeights(filter);
   const BlockedConvParam& p = *this->conv_param_;
   const int points = filter.side * filter.side;
   const int across = PartsOf(out.w, TileStrip::kSide);
@@ -367,11 +358,11 @@ void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Ti
     ProductArgs args = {};
     args.channels = in.c;
     args.in_block = args.out_block = own.size() * L;
-    args.weight_out_block = int64_t{in.blocks()} * L * L;
+    args.weight_out_block = int64_t{in.c} * L;
     for (int point = 0; point < points; ++point) {
       args.in = strip.points + point * slot;
       args.out = strip.points + (point - 1) * slot;
-      args.weights = tile_weight_.data() + point * args.weight_out_block * out.blocks();
+      args.weights = weights + point * args.weight_out_block * out.blocks();
       PointwiseConv<Rows>(args, out.blocks(), own.size());
     }
     strip.points -= slot;
@@ -536,6 +527,8 @@ void DepthwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
     }
   });
 }
+
+template class BlockedConvAccelerator<4>;
 
 template class BlockedConvAccelerator<8>;
 template class GeneralAccelerator<NC8xRows>;

@@ -33,6 +33,17 @@ struct BlockedConvParam : ConvGeometry {
   }
 };
 
+inline int64_t PartsOf(int64_t count, int64_t size) { return (count + size - 1) / size; }
+
+// The taps of a kernel that lie inside a row or column of `size` when its first is at `start`.
+inline Band TapsInside(int64_t start, int kernel, int dilation, int size) {
+  const auto before = [&](int64_t place) {
+    const int64_t ahead = std::max<int64_t>(place - start, 0);
+    return int(std::min<int64_t>(dilation == 1 ? ahead : PartsOf(ahead, dilation), kernel));
+  };
+  return {before(0), before(size)};
+}
+
 // Floats that begin on a cache line: a vector of weights that lies across two takes two loads.
 class PackedFloats {
  public:
@@ -67,6 +78,7 @@ class BlockedConvAccelerator {
 
  protected:
   using Image = BlockedImage<kLanes>;
+  using Tiles = typename BlockedKernels<kLanes>::Tiles;
 
   static int64_t BlocksOf(int64_t channels) { return (channels + kLanes - 1) / kLanes; }
 
@@ -89,10 +101,17 @@ class BlockedConvAccelerator {
     const double products = vectors * conv_param_->group_inputs() * conv_param_->taps();
     return std::max(BandsFor(products, threads), LightBands(out, threads));
   }
+  // The tile filter that fits and is faster for this output, or null.
+  const Tiles* TilesFor(const Image& out, int least_tiles = 1) const;
+  // A vector for every point, output block and input channel.
+  const float* TileWeights(const Tiles& filter);
 
   const BlockedConvParam* conv_param_ = nullptr;
   PackedFloats packed_weight_;
   PackedFloats padded_bias_;
+
+ private:
+  PackedFloats tile_weight_;  // made when a frame first needs it
 };
 
 // The three accelerators of a mode whose kernels are rows of kernels/rows.h, such as NC8xRows.
@@ -112,17 +131,13 @@ class GeneralAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
   struct Window;
   using Tiles = typename BlockedKernels<L>::Tiles;
 
-  const Tiles* TilesFor(const Image& out) const;
   void RunTiles(ZEMRTResource& rt, int threads, const Tiles& filter, const Image& in,
                 const Image& out);
-  void PackTileWeights(const Tiles& filter);
   void RunStrips(ZEMRTResource& rt, int threads, ZEMBuff& in, const Image& out) const;
   Window OpenWindow(ZEMBuff& in, int picture, int group, Band rows, float* scratch) const;
   void ConvBorder(ProductArgs args, int blocks, int in_width, Band columns) const;
   void ConvStrip(const Window& window, int in_height, int group, Band rows, int width, float* out,
                  int64_t out_block) const;
-
-  PackedFloats tile_weight_;  // made when a frame first needs it
 };
 
 // 1x1 without border, whose groups fill blocks.

@@ -1,15 +1,27 @@
 #include "net/layer_table.h"
 #include "zem/layers/blocked/nc16x_layers.h"
+#include "zem/layers/blocked/nc4hw4_layers.h"
 #include "zem/layers/blocked/nc8x_layers.h"
 
 namespace zem {
 namespace {
 
+constexpr ZEMRunningMode_ NC4 = ZEMRUNNINGMODE_AVX_NC4HW4;
 constexpr ZEMRunningMode_ NC8X = ZEMRUNNINGMODE_FMA_NC8HWC8_FP32;
 constexpr ZEMRunningMode_ NC16X = ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32;
 
 // Running mode, least inputs, least outputs, type strings, class.
 const LayerRow kRows[] = {
+    {NC4, 1, 1, {"Bilinearupsampling"}, MakeLayer<ZEMBilinearUpsampleAVXNc4hw4>},
+    {NC4, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<ZEMBilinearUpsampleAVXNc4hw4>},
+    {NC4, 1, 1, {"Concat"}, MakeLayer<ZEMConcatAVXNc4hw4>},
+    {NC4, 1, 1, {"ConvActivation"}, MakeLayer<ZEMConvActivationAVXNc4hw4>},
+    {NC4, 1, 1, {"Convolution", "ConvolutionDilated"}, MakeLayer<ZEMConvolutionAVXNc4hw4>},
+    {NC4, 1, 1, {"ConvolutionIrregularKernel"}, MakeLayer<ZEMConvolutionAVXNc4hw4>},
+    {NC4, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVXNc4hw4>},
+    {NC4, 1, 1, {"PReLU"}, MakeLayer<ZEMPReLUAVXNc4hw4>},
+    {NC4, 1, 1, {"Softmax"}, MakeLayer<ZEMSoftmaxAVXNc4hw4>},
+
     {NC8X, 1, 1, {"Bilinearupsampling"}, MakeLayer<zem_bilinearupsample_nc8x_fp32_fma>},
     {NC8X, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<zem_bilinearupsample_nc8x_fp32_fma>},
     {NC8X, 1, 1, {"Concat"}, MakeLayer<zem_concat_nc8x_fp32_fma>},

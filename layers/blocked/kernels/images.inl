@@ -6,7 +6,8 @@
 namespace zem {
 namespace {
 
-template <class I>
+// `Wide` is I, or holds two of its pixels.
+template <class I, class Wide = I>
 struct Images {
   using V = typename I::V;
   using Ints = typename I::Ints;
@@ -82,42 +83,54 @@ struct Images {
     Combine(p, q, out, rows, [=](V x, V y) { return I::Max(x, y); });
   }
 
-  // Some pixels at a time, so that no step waits for the one before it.
-  [[gnu::flatten]] static void Softmax(Image in, Image out, Band rows) {
-    constexpr int kPiece = 32;
-    const int64_t pixels = int64_t{rows.size()} * out.w;
-    const V lowest = I::Set(-FLT_MAX);
-    for (int b = 0; b < out.n; ++b) {
-      for (int64_t first = 0; first < pixels; first += kPiece) {
-        const int count = pixels - first < kPiece ? pixels - first : kPiece;
-        const auto for_all = [&](auto work) {
-          for (int block = 0; block < out.blocks(); ++block) {
-            const Ints used = UsedLanes<I>(out.c, block);
-            const float* from = in.at(b, block, rows.first, first);
-            float* to = out.at(b, block, rows.first, first);
-            for (int i = 0; i < count; ++i) work(i, from + i * L, to + i * L, used);
-          }
-        };
-        V most[kPiece], sums[kPiece];
-        for (int i = 0; i < count; ++i) most[i] = lowest, sums[i] = V{};
-        for_all([&](int i, const float* from, float*, Ints used) {
-          most[i] = I::Max(used ? I::Load(from) : lowest, most[i]);
-        });
-        for (int i = 0; i < count; ++i) {
-          most[i] = AcrossLanes<I>(most[i], [=](V x, V y) { return I::Max(x, y); });
-        }
-        for_all([&](int i, const float* from, float* to, Ints used) {
-          const V power = V(Ints(Exp<I>(V(Ints(I::Load(from) - most[i]) & used))) & used);
-          sums[i] += power;
-          I::Store(to, power);
-        });
-        for (int i = 0; i < count; ++i) {
-          sums[i] = 1.0f / AcrossLanes<I>(sums[i], [=](V x, V y) { return x + y; });
-        }
-        for_all([&](int i, const float*, float* to, Ints used) {
-          StoreUsed<I>(to, I::Load(to) * sums[i], used);
-        });
+  // Some vectors at a time, so that no step waits for the one before it. One of W may hold two
+  // pixels.
+  static constexpr int kSoftmaxPiece = 32;
+  template <class W>
+  ZEM_ALWAYS_INLINE static void SoftmaxPiece(const float* in, float* out, Image shape, int count) {
+    using V = typename W::V;
+    using Ints = typename W::Ints;
+    const V lowest = W::Set(-FLT_MAX);
+    const auto for_all = [&](auto work) {
+      for (int block = 0; block < shape.blocks(); ++block) {
+        const Ints used = (LaneNumbers<W>() & (L - 1)) < shape.c - block * L;
+        const float* from = in + block * shape.block_stride();
+        float* to = out + block * shape.block_stride();
+        for (int i = 0; i < count; ++i) work(i, from + i * W::kLanes, to + i * W::kLanes, used);
       }
+    };
+    V most[kSoftmaxPiece], sums[kSoftmaxPiece];
+    for (int i = 0; i < count; ++i) most[i] = lowest, sums[i] = V{};
+    for_all([&](int i, const float* from, float*, Ints used) {
+      most[i] = W::Max(used ? W::Load(from) : lowest, most[i]);
+    });
+    for (int i = 0; i < count; ++i) {
+      most[i] = AcrossLanes<W, L / 2>(most[i], [=](V x, V y) { return W::Max(x, y); });
+    }
+    for_all([&](int i, const float* from, float* to, Ints used) {
+      const V power = V(Ints(Exp<W>(V(Ints(W::Load(from) - most[i]) & used))) & used);
+      sums[i] += power;
+      W::Store(to, power);
+    });
+    for (int i = 0; i < count; ++i) {
+      sums[i] = 1.0f / AcrossLanes<W, L / 2>(sums[i], [=](V x, V y) { return x + y; });
+    }
+    for_all([&](int i, const float*, float* to, Ints used) {
+      StoreUsed<W>(to, W::Load(to) * sums[i], used);
+    });
+  }
+
+  [[gnu::flatten]] static void Softmax(Image in, Image out, Band rows) {
+    constexpr int kWide = Wide::kLanes;
+    const int64_t size = rows.size() * out.row_stride();
+    for (int b = 0; b < out.n; ++b) {
+      const float* from = in.at(b, 0, rows.first);
+      float* to = out.at(b, 0, rows.first);
+      for (int64_t at = 0; at + kWide <= size; at += kSoftmaxPiece * kWide) {
+        const int64_t left = (size - at) / kWide;
+        SoftmaxPiece<Wide>(from + at, to + at, out, left < kSoftmaxPiece ? left : kSoftmaxPiece);
+      }
+      if (kWide > L && size % kWide != 0) SoftmaxPiece<I>(from + size - L, to + size - L, out, 1);
     }
   }
 
@@ -223,7 +236,7 @@ struct Images {
   [[gnu::flatten]] static void Bilinear(Image in, Image out, Band rows, const Between* down,
                                         const Between* across, float* scratch) {
     const int width = out.w;
-    const int64_t size = out.row_stride();
+    const int64_t size = out.row_stride(), whole = size / Wide::kLanes * Wide::kLanes;
     ForBlocks(out, [&](int b, int block, Ints used) {
       // Output rows that follow each other mostly lie between the same two input rows.
       int held[2] = {-1, -1};
@@ -246,10 +259,12 @@ struct Images {
         const float* lower = widened(down[y].second);
         const float part = down[y].part;
         float* to = out.at(b, block, y);
+        const auto mix = [&]<class W>(W, int64_t i) {
+          W::Store(to + i, W::Load(lower + i) * part + W::Load(upper + i) * (1 - part));
+        };
 #pragma GCC unroll 2
-        for (int64_t i = 0; i < size; i += L) {
-          I::Store(to + i, I::Load(lower + i) * part + I::Load(upper + i) * (1 - part));
-        }
+        for (int64_t i = 0; i < whole; i += Wide::kLanes) mix(Wide(), i);
+        if (Wide::kLanes > L && whole < size) mix(I(), whole);
       }
     });
   }

@@ -6,7 +6,7 @@
 #include <string>
 
 // The convolutions' kernels. Each family is one row here; sums.inl instantiates its members from
-// that row and fills its table. Steps and strides count floats.
+// that row and fills its table. Steps and strides count floats. For blocks of 4: nc4hw4_table.h.
 namespace zem {
 
 // For kernels whose inputs are broadcast and whose weights are vectors. Every output is its bias,

@@ -39,6 +39,11 @@ struct TileFilter {
       for (int x = 0; x < T; ++x) half[y][x] = I::Load(from + x * L);
       IntoTile<I>(half[y]);
     }
+    IntoColumns(half, to, point_stride);
+  }
+
+  ZEM_ALWAYS_INLINE static void IntoColumns(const V (&half)[T][T], float* to,
+                                            int64_t point_stride) {
 #pragma GCC unroll 1
     for (int x = 0; x < T; ++x, to += point_stride) {
       V column[T];
@@ -76,6 +81,17 @@ struct TileFilter {
     }
   }
 
+  ZEM_ALWAYS_INLINE static void OutOfColumns(const float* from, int64_t point_stride,
+                                             V (&half)[T][M]) {
+#pragma GCC unroll 1
+    for (int x = 0; x < T; ++x, from += point_stride) {
+      V column[T];
+#pragma GCC unroll 8
+      for (int y = 0; y < T; ++y) column[y] = I::Load(from + y * T * point_stride);
+      OutOfTile<I, M>(column, half[x]);
+    }
+  }
+
   [[gnu::flatten]] static void OutOf(const TileStrip& tile_strip, const float* biases,
                                      const Activation& activation, Image image) {
     const BlockedImage<L> out = image;
@@ -87,14 +103,7 @@ struct TileFilter {
       WithEpilogue<I>(activation, out.c, block, [&](auto formula) {
         ForTiles(strip, [&](int tile, int top, int left) {
           V half[T][M];
-          const float* from = points + tile * L;
-#pragma GCC unroll 1
-          for (int x = 0; x < T; ++x, from += strip.point_stride) {
-            V column[T];
-#pragma GCC unroll 8
-            for (int y = 0; y < T; ++y) column[y] = I::Load(from + y * T * strip.point_stride);
-            OutOfTile<I, M>(column, half[x]);
-          }
+          OutOfColumns(points + tile * L, strip.point_stride, half);
           float* to = out.at(0, block, top, left);
           for (int y = 0; y < M && top + y < out.h; ++y, to += out.row_stride()) {
             V row[T], pixels[M];

@@ -1,6 +1,6 @@
 #pragma once
 
-// Included as vector8.h is.
+// Included as vector8.h is. Not fused, it needs no region.
 namespace zem {
 namespace {
 
@@ -21,10 +21,18 @@ struct Vector4 {
   ZEM_ALWAYS_INLINE static V Sub(V a, V b) { return a - b; }
   ZEM_ALWAYS_INLINE static V Mul(V a, V b) { return a * b; }
   ZEM_ALWAYS_INLINE static V MulAdd(V a, V b, V c) {
-    return kFused ? _mm_fmadd_ps(a, b, c) : c + a * b;
+    if constexpr (kFused) return _mm_fmadd_ps(a, b, c);
+    return c + a * b;
   }
   ZEM_ALWAYS_INLINE static V MulSub(V a, V b, V c) {
-    return kFused ? _mm_fnmadd_ps(a, b, c) : c - a * b;
+    if constexpr (kFused) return _mm_fnmadd_ps(a, b, c);
+    return c - a * b;
+  }
+  ZEM_ALWAYS_INLINE static V UnpackLow(V a, V b) { return _mm_unpacklo_ps(a, b); }
+  ZEM_ALWAYS_INLINE static V UnpackHigh(V a, V b) { return _mm_unpackhi_ps(a, b); }
+  template <int kSelect>
+  ZEM_ALWAYS_INLINE static V Shuffle(V a, V b) {
+    return _mm_shuffle_ps(a, b, kSelect);
   }
 };
 

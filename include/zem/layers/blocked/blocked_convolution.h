@@ -46,6 +46,7 @@ class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution>,
   // Null when none fits.
   virtual std::shared_ptr<Accelerator> MakeAccelerator(const BlockedConvParam& param) const = 0;
   virtual void LogNoAccelerator() const = 0;
+  virtual void LogInitFailure(ZEMErrorCode_ code) const;
 
   bool LeavesToParent(const ZEMLayer::Tensors& inputs,
                       const ZEMLayer::Tensors& outputs) const override;
@@ -55,8 +56,10 @@ class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution>,
   ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
                               ZEMBuff& out) override;
 
- private:
   BlockedConvParam PresentParam() const;
+  Accelerator* accelerator() const { return accelerator_.get(); }
+
+ private:
   ZEMErrorCode_ CheckSlopes() const;
 
   std::shared_ptr<Accelerator> accelerator_;

@@ -7,6 +7,7 @@
 #include "zem/layers/cpu/zembilinearupsample.h"
 #include "zem/layers/cpu/zemconcat.h"
 #include "zem/layers/cpu/zemeltwise.h"
+#include "zem/layers/cpu/zemprelu.h"
 #include "zem/layers/cpu/zemsoftmax.h"
 
 // What the layers of the channel-blocked modes share, for 4, 8 and 16 lanes. A mode's own class
@@ -111,6 +112,21 @@ class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcat> {
   ZEMErrorCode_ CheckBlocked(bool shape_only, const ZEMLayer::Tensors& inputs) override;
   ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
                               ZEMBuff& out) override;
+};
+
+template <int kLanes>
+class ZEM_API BlockedPReLU : public BlockedForm<kLanes, ZEMPReLU> {
+ protected:
+  // Which refuses too few slopes.
+  bool LeavesToParent(const ZEMLayer::Tensors& inputs, const ZEMLayer::Tensors&) const override {
+    return this->CheckInput(inputs[0]->dim()) != ZEM_OK;
+  }
+  ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
+                              ZEMBuff& out) override {
+    Rectify(rt, *in[0], out);
+    return ZEM_OK;
+  }
+  void Rectify(ZEMRTResource& rt, ZEMBuff& in, ZEMBuff& out) const;
 };
 
 template <int kLanes>

@@ -32,11 +32,9 @@ class ZEM_API zem_eltwise_nc8x_fp32_fma : public BlockedEltwise<8> {
   const char* log_prefix() const override { return "zem eltwise nc8x fma"; }
 };
 
-class ZEM_API zem_prelu_nc8x_fp32_fma : public BlockedForm<8, ZEMPReLU> {
+class ZEM_API zem_prelu_nc8x_fp32_fma : public BlockedPReLU<8> {
  protected:
   LogPlace log_place() const override;
-  bool LeavesToParent(const Tensors& inputs, const Tensors& outputs) const override;
-  ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const Buffs& in, ZEMBuff& out) override;
 };
 
 class ZEM_API zem_tanh_nc8x_fp32_fma : public BlockedForm<8, ZEMTanh> {
