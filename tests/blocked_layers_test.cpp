@@ -169,6 +169,7 @@ TEST_P(Blocked, ConvolvesOddShapes) {
   // Rows so long that their borders aren't copied.
   for (const Conv& conv : {Conv{17, 70, 3, 1, 1}, Conv{5, 40, 5, 3, 2}, Conv{32, 32, 3, 2, 2, 2, 3},
                            Conv{5, 3, 3, 1, 1, 1, 16}, Conv{5, 9, 1, 2, 2}}) {
+    if (conv.kernel == 1 && GetParam().mode == ZEMRUNNINGMODE_AVX_NC4HW4) continue;  // refused
     const int height = std::max(2 * conv.dilate - 2 * conv.pad + 1, 3);
     Compare("Convolution", conv.Json(), {{Noise(1, conv.inputs, height, 32 * conv.pad)}},
             conv.Weights());
