@@ -14,7 +14,7 @@ uint16_t FloatToHalf(float value);
 
 float HalfToFloat(uint16_t half);
 
-// Whether the processor converts halves by itself.
+// Whether the processor has a conversion of its own.
 bool HasF16c();
 
 // The same for rows, with the processor's own conversion where it has one, which makes
