@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "d3d/zemlayer_d3d.h"
+#include "tests/device_support.h"
 #include "tests/net_harness.h"
 #include "tests/test_support.h"
 
@@ -130,6 +132,42 @@ TEST(Network, GivesWhatItsLayersGiveOneByOne) {
     run(engine, large, expected[1]);
   }
 }
+
+// In the device's four modes, and then from the pool at a larger size.
+void CheckOnDevice(const Network& network) {
+  const Blob pictures[] = {Noise(1, 3, 10, 12, 1), Noise(1, 3, 18, 28, 2)};
+  std::vector<Blob> expected[2];
+  for (const int i : {0, 1}) ASSERT_EQ(ZEM_OK, RunNet(network.Whole(), {pictures[i]}, expected[i]));
+  for (const ZEMRunningMode_ mode : kDeviceModes) {
+    for (const bool inplace : {false, true}) {
+      SCOPED_TRACE("mode " + std::to_string(mode) + (inplace ? ", in place" : ""));
+      Net net = network.Whole();
+      net.mode = mode;
+      net.inplace = inplace;
+      const Context ctx = Context::For(mode, 3);
+      for (const int i : {0, 1}) {
+        const LogLines lines;
+        Engine engine(ctx, net, {pictures[i]});
+        EXPECT_EQ(i == 1, lines.Has("rNet:"));
+        for (int request = 0; request < 2; ++request) {
+          std::vector<Blob> outputs;
+          ASSERT_EQ(ZEM_OK, engine.Run({pictures[i]}, outputs));
+          const std::vector<float>& want = expected[i][0].values;
+          ASSERT_EQ(want.size(), outputs[0].values.size());
+          double largest = 0, worst = 0;
+          for (size_t k = 0; k < want.size(); ++k) {
+            const double error = std::abs(want[k] - outputs[0].values[k]);
+            largest = std::max<double>(largest, std::abs(want[k]));
+            worst = std::isnan(error) ? INFINITY : std::max(worst, error);
+          }
+          EXPECT_LE(worst / largest, DeviceDataType(mode) == ZEM_D3D_FP16 ? 2e-3 : 1e-5);
+        }
+      }
+    }
+  }
+}
+
+TEST(Network, GivesOnTheDeviceWhatTheProcessorGives) { CheckOnDevice(Enlarger()); }
 
 }  // namespace
 }  // namespace zem::test

@@ -87,8 +87,9 @@ void PoolWindows(ProgramPass& pass, const PoolingWords& words) {
     for (int64_t x = begin; x < end; ++x) {
       const Texel* from = columns + (x * across.stride - across.pad);
       Texel result = from[0];
+      const int size = kernel;
 #pragma GCC unroll 3
-      for (int i = 1; i < kernel; ++i) result = F::Of(result, from[i]);
+      for (int i = 1; i < size; ++i) result = F::Of(result, from[i]);
       row[x] = result;
     }
   };
