@@ -142,10 +142,13 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
 
     LayerCase row = {c.type, c.text, {input}, {expected}, weights, c.json};
     if (row.type == "ConvActivation" && row.json == Params("ReLU")) {
-      // Only the channel-blocked modes know this activation here.
+      // Only some modes know this activation here, and two refuse it.
       Blob rectified = expected;
       for (float& value : rectified.values) value = std::max(value, 0.0f);
       row.otherwise.push_back({{ZEMRUNNINGMODE_FMA_NC8HWC8_FP32}, ZEM_OK, {rectified}});
+      row.otherwise.push_back({{ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_D3D_FP16}, ZEM_FAILED});
+      row.otherwise.push_back(
+          {{ZEMRUNNINGMODE_D3D_TEX3D_FP32, ZEMRUNNINGMODE_D3D_TEX3D_FP16}, ZEM_OK, {rectified}});
     }
     CheckLayers({row});
     // The first call of a fresh engine, whose memory must suffice.
