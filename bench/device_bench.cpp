@@ -1,23 +1,9 @@
 // Layers on the software device.
 
 #include "bench/layer_race.h"
-#include "d3d/zemlayer_d3d.h"
 
 namespace zem::bench {
 namespace {
-
-// What a layer costs that the device doesn't support: its twin, and the conversions around it.
-void RaceTwin(benchmark::State& state, ZEMRunningMode_ mode, const Layer::Setup& setup) {
-  Layer device(mode, setup);
-  Layer twin(ZEMRUNNINGMODE_AVX, setup);
-  ZEMLayer::Tensors outputs = {std::make_shared<ZEMTensor>()};
-  const auto through_twin = [&] {
-    for (const auto& input : device.inputs()) input->MarkValid(DeviceDataType(mode));
-    twin.layer().Forward(device.rt(), false, device.inputs(), outputs);
-    outputs[0]->GenerateData(device.rt(), DeviceDataType(mode), true, false);
-  };
-  Race(state, [&] { device.Run(); }, {{"twin_and_conversions", through_twin}});
-}
 
 const bool g_rows = [] {
   const Layer::Setup bilinear = {"Bilinearupsampling", "2", {{1, 64, 256, 256}}};

@@ -1,7 +1,8 @@
 // The device's convolutions against the same routines on planes, and the layers around them.
 
+#include <optional>
+
 #include "bench/conv_shapes.h"
-#include "bench/device_race.h"
 #include "bench/layer_loop.h"
 #include "layers/avx/conv_rows.h"
 #include "layers/avx/kernels/kernel_sets.h"
@@ -18,7 +19,8 @@ void RacePlanes(benchmark::State& state, ZEMRunningMode_ mode, const ConvShape& 
   Layer device(mode, setup);
   Layer planes(ZEMRUNNINGMODE_AVX, setup);
   std::optional<test::RuledOut> eight_lanes;
-  if (lanes == 8) eight_lanes.emplace({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
+  if (lanes == 8)
+    eight_lanes.emplace(std::initializer_list<int>{ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
   if (!UseAvx2() || GetKernels<ConvKernels>().lanes != lanes)
     throw std::runtime_error("no such lanes");
 

@@ -7,6 +7,7 @@
 #include <json/value.h>
 
 #include "tests/blob_tensor.h"
+#include "tests/device_support.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/net/zemlayerreg.h"
@@ -124,14 +125,15 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
        false},
   };
   // Variances must not be negative, everything else may be anything.
-  std::vector<float> numbers = Noise(1, 1, 1, 100, 3).values;
-  for (float& number : numbers) number = std::fabs(number) + 0.01f;
-  const std::string weights = Floats(numbers);
+  Blob numbers = Noise(1, 1, 1, 100, 3);
+  for (float& number : numbers.values) number = std::fabs(number) + 0.01f;
+  const std::string weights = Floats(InHalves(numbers).values);
 
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.type) + " of " + std::to_string(c.separate.size()));
     Blob input = Noise(2, c.inputs, 5, 11, 4);
     for (float& value : input.values) value *= 3;
+    input = InHalves(input);
     LayerStats separate_work;
     LayerStats work;
     const Blob expected = RunParts(c.separate, weights, input, separate_work);
