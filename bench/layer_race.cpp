@@ -8,6 +8,7 @@
 #include <json/json.h>
 
 #include "bench/layer_loop.h"
+#include "d3d/zemlayer_d3d.h"
 #include "zem/core/zemmultithreadacc.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext.h"
@@ -193,6 +194,18 @@ void RaceAvxLayer(benchmark::State& state, const Layer::Setup& setup, std::vecto
   for (int round = 0; round < 15; ++round)
     wide = std::min(wide, TimeOf([&] { avx.Run(); }, Clock::kThread));
   state.counters["gain_of_16_lanes"] = state.counters["us"] / 1e6 / wide;
+}
+
+void RaceTwin(benchmark::State& state, ZEMRunningMode_ mode, const Layer::Setup& setup) {
+  Layer device(mode, setup);
+  Layer twin(ZEMRUNNINGMODE_AVX, setup);
+  ZEMLayer::Tensors outputs = {std::make_shared<ZEMTensor>()};
+  const auto through_twin = [&] {
+    for (const auto& input : device.inputs()) input->MarkValid(DeviceDataType(mode));
+    twin.layer().Forward(device.rt(), false, device.inputs(), outputs);
+    outputs[0]->GenerateData(device.rt(), DeviceDataType(mode), true, false);
+  };
+  Race(state, [&] { device.Run(); }, {{"twin_and_conversions", through_twin}});
 }
 
 }  // namespace zem::bench

@@ -67,4 +67,8 @@ void AddRow(const std::string& name, std::function<void(benchmark::State&)> row)
 // The usual row: mode 2 with 8 lanes against mode 0, and 16 lanes against 8 where there are any.
 void RaceAvxLayer(benchmark::State& state, const Layer::Setup& setup, std::vector<Rival> more = {});
 
+// A layer of the device against what it costs there without a form of its own: its twin, and the
+// conversions around it.
+void RaceTwin(benchmark::State& state, ZEMRunningMode_ mode, const Layer::Setup& setup);
+
 }  // namespace zem::bench

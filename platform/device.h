@@ -241,6 +241,8 @@ class ID3D11DeviceContext : public Counted {
 
   // Does nothing unless sides and formats are the same.
   void CopyResource(ID3D11Resource* to, ID3D11Resource* from);
+  // Every lane of every texel becomes 0.
+  void ClearUnorderedAccessView(ID3D11UnorderedAccessView* view);
   // All of it, from `data` without gaps.
   void UpdateSubresource(ID3D11Resource* to, const void* data);
   HRESULT Map(ID3D11Resource* resource, D3D11_MAP kind, D3D11_MAPPED_SUBRESOURCE& mapped);

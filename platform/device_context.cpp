@@ -122,6 +122,10 @@ void ID3D11DeviceContext::CopyResource(ID3D11Resource* to, ID3D11Resource* from)
   CopyRows(MemoryOf(*to), MemoryOf(*from), a);
 }
 
+void ID3D11DeviceContext::ClearUnorderedAccessView(ID3D11UnorderedAccessView* view) {
+  if (view) std::fill_n(view->view.data, view->view.depth * view->view.depth_pitch, 0);
+}
+
 void ID3D11DeviceContext::UpdateSubresource(ID3D11Resource* to, const void* data) {
   if (!to || !data || to->usage() == D3D11_USAGE_IMMUTABLE) return;
   CopyRows(MemoryOf(*to), {static_cast<uint8_t*>(const_cast<void*>(data)), 0, 0}, to->view());

@@ -11,12 +11,6 @@ namespace {
 constexpr uint32_t kSign = 0x80000000;
 constexpr float kLeastNormal = 0x1p-14f;
 
-// The cached description of the processor lies in a later room.
-bool HasF16c() {
-  static const bool has = __builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c");
-  return has;
-}
-
 // Both answer how many they have done.
 [[gnu::target("avx,f16c")]] int64_t RoundFours(const float* values, uint16_t* halves,
                                                int64_t count) {
@@ -43,6 +37,12 @@ bool HasF16c() {
 }
 
 }  // namespace
+
+// The cached description of the processor lies in a later room.
+bool HasF16c() {
+  static const bool has = __builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c");
+  return has;
+}
 
 uint16_t zd3d::FloatToHalf(float value) {
   const uint32_t sign = (std::bit_cast<uint32_t>(value) & kSign) >> 16;

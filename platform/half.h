@@ -14,6 +14,9 @@ uint16_t FloatToHalf(float value);
 
 float HalfToFloat(uint16_t half);
 
+// Whether the processor has a conversion of its own.
+bool HasF16c();
+
 // The same for rows, with the processor's own conversion where it has one, which makes
 // every NaN a quiet one.
 void RoundToHalves(const float* values, uint16_t* halves, int64_t count);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "d3d/zemrtresource_d3d.h"
+#include "platform/half.h"
 #include "tests/net_harness.h"
 #include "zem/engine/zemcontext.h"
 
@@ -9,6 +10,12 @@ namespace zem::test {
 inline constexpr ZEMRunningMode_ kDeviceModes[] = {ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_D3D_FP16,
                                                    ZEMRUNNINGMODE_D3D_TEX3D_FP32,
                                                    ZEMRUNNINGMODE_D3D_TEX3D_FP16};
+
+// For rows with long sums, in which all that halves cut off would add up.
+inline Blob InHalves(Blob blob) {
+  CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
+  return blob;
+}
 
 // A Direct3D context and its resource.
 struct Device {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "tests/device_support.h"
 #include "tests/net_harness.h"
 #include "tests/test_support.h"
 
@@ -53,7 +54,7 @@ constexpr char kSqueeze[] = R"({"pooling_type": 1, "kernel_size": 0, "stride": 0
 constexpr char kSecondLinear[] = R"({"num_input": 2, "num_output": 6})";
 
 TEST(BlockLayers, EqualTheSameLayersInANet) {
-  const std::string weights = Floats(Noise(1, 1, 1, 200, 3).values);
+  const std::string weights = Floats(InHalves(Noise(1, 1, 1, 200, 3)).values);
   const struct {
     const char* type;
     const char* params;
@@ -67,7 +68,7 @@ TEST(BlockLayers, EqualTheSameLayersInANet) {
         {"Convolution", {"in"}, "c", kSecondBranch},
         {"PReLU", {"c"}, "d", kSecondBranch},
         {"Concat", {"b", "d"}, "out"}},
-       Noise(2, 4, 6, 11)},
+       InHalves(Noise(2, 4, 6, 11))},
       {"SENetBlock",
        kSqueeze,
        {{"Pooling", {"in"}, "a", kSqueeze},

@@ -7,6 +7,7 @@
 #include <json/value.h>
 
 #include "tests/blob_tensor.h"
+#include "tests/device_support.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/net/zemlayerreg.h"
@@ -124,14 +125,15 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
        false},
   };
   // Variances must not be negative, everything else may be anything.
-  std::vector<float> numbers = Noise(1, 1, 1, 100, 3).values;
-  for (float& number : numbers) number = std::fabs(number) + 0.01f;
-  const std::string weights = Floats(numbers);
+  Blob numbers = Noise(1, 1, 1, 100, 3);
+  for (float& number : numbers.values) number = std::fabs(number) + 0.01f;
+  const std::string weights = Floats(InHalves(numbers).values);
 
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.type) + " of " + std::to_string(c.separate.size()));
     Blob input = Noise(2, c.inputs, 5, 11, 4);
     for (float& value : input.values) value *= 3;
+    input = InHalves(input);
     LayerStats separate_work;
     LayerStats work;
     const Blob expected = RunParts(c.separate, weights, input, separate_work);
@@ -142,13 +144,16 @@ TEST(CompositeLayers, EqualTheirSeparateLayers) {
 
     LayerCase row = {c.type, c.text, {input}, {expected}, weights, c.json};
     if (row.type == "ConvActivation" && row.json == Params("ReLU")) {
-      // Only the channel-blocked modes know this activation here.
+      // Only some modes know this activation here, and two refuse it.
       Blob rectified = expected;
       for (float& value : rectified.values) value = std::max(value, 0.0f);
       row.otherwise.push_back({{ZEMRUNNINGMODE_AVX_NC4HW4, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
                                 ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32},
                                ZEM_OK,
                                {rectified}});
+      row.otherwise.push_back({{ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_D3D_FP16}, ZEM_FAILED});
+      row.otherwise.push_back(
+          {{ZEMRUNNINGMODE_D3D_TEX3D_FP32, ZEMRUNNINGMODE_D3D_TEX3D_FP16}, ZEM_OK, {rectified}});
     }
     CheckLayers({row});
     // The first call of a fresh engine, whose memory must suffice.

@@ -21,6 +21,13 @@ StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int6
     ReadInPlace(job, narrow, most);
   else
     PackStrips(job, narrow, most);
+  places.resize(layout.taps);
+  FindPlaces(job, places.data());
+}
+
+StripPlan::StripPlan(const ConvJob& job, int most, int64_t* places) {
+  layout.taps = job.in.c / job.group * job.kernel_h * job.kernel_w;
+  PackStrips(job, false, most);
   FindPlaces(job, places);
 }
 
@@ -47,10 +54,8 @@ void StripPlan::PackStrips(const ConvJob& job, bool narrow, int most) {
   scratch = inputs * layout.plane + 256;
 }
 
-void StripPlan::FindPlaces(const ConvJob& job, std::vector<int64_t>& places) {
-  places.resize(layout.taps);
-  layout.places = places.data();
-  int64_t* place = places.data();
+void StripPlan::FindPlaces(const ConvJob& job, int64_t* place) {
+  layout.places = place;
   for (int64_t c = 0; c < job.in.c / job.group; ++c) {
     for (int y = 0; y < job.kernel_h; ++y) {
       for (int x = 0; x < job.kernel_w; ++x) {

@@ -15,11 +15,13 @@ struct StripPlan {
   // For strips of at most `most` rows. A layout for narrow outputs needs no flat rows. The layout
   // points into `places`.
   StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places);
+  // For an input that isn't planes, and is always packed. `places` has room for all taps.
+  StripPlan(const ConvJob& job, int most, int64_t* places);
 
  private:
   void ReadInPlace(const ConvJob& job, bool narrow, int most);
   void PackStrips(const ConvJob& job, bool narrow, int most);
-  void FindPlaces(const ConvJob& job, std::vector<int64_t>& places);
+  void FindPlaces(const ConvJob& job, int64_t* place);
 };
 
 }  // namespace zem

@@ -97,6 +97,11 @@ ZEMErrorCode_ ZEMEltwise::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
 }
 
 ZEMErrorCode_ ZEMEltwise::CheckInputs(const Tensors& inputs) const {
+  const ZEMErrorCode_ code = CheckOperation(inputs);
+  return code != ZEM_OK ? code : CheckSizes(inputs);
+}
+
+ZEMErrorCode_ ZEMEltwise::CheckOperation(const Tensors& inputs) const {
   if (!IsKnown(oper_type_)) {
     ZEM_LOG_AT(kLogError, log_place(), "unknown operation:%d", oper_type_);
     return ZEM_FAILED;
@@ -106,7 +111,7 @@ ZEMErrorCode_ ZEMEltwise::CheckInputs(const Tensors& inputs) const {
                static_cast<int>(inputs.size()), num_coeffs_);
     return ZEM_NOT_SUPPORTED;
   }
-  return CheckSizes(inputs);
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMEltwise::CheckSizes(const Tensors& inputs) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "layers/cpu/multiply_rows.h"
 #include "layers/cpu/windows.h"
 #include "net/param_reader.h"
 #include "zem/core/zembuff_proxy.h"
@@ -42,15 +43,24 @@ ZEMErrorCode_ ZEMLinear::CalcLayerGflops(std::shared_ptr<ZEMRTResource>, Tensors
   return ZEM_OK;
 }
 
+ZEMErrorCode_ ZEMLinear::CheckWeights() const {
+  if (!weight_.empty() && (!bias_.empty() || !has_bias_)) return ZEM_OK;
+  ZEM_LOG_AT(kLogError, log_place(), "no weights, layer name:%s", name_.c_str());
+  return ZEM_FAILED;
+}
+
+ZEMErrorCode_ ZEMLinear::CheckInput(const ZEMTensor& input, LogPlace place) const {
+  if (input.w() == num_input_) return ZEM_OK;
+  ZEM_LOG_AT(kLogError, place, "rows of %d values, not %d, layer_name:%s", input.w(), num_input_,
+             name_.c_str());
+  return ZEM_FAILED;
+}
+
 ZEMErrorCode_ ZEMLinear::PrepareLinear(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                        ZEMDataType_ type, Tensors& inputs, Tensors& outputs,
                                        std::shared_ptr<ZEMBuff>& in_buff,
                                        std::shared_ptr<ZEMBuff>& out_buff, LogPlace place) {
-  if (!shape_only && inputs[0]->w() != num_input_) {
-    ZEM_LOG_AT(kLogError, place, "rows of %d values, not %d, layer_name:%s", inputs[0]->w(),
-               num_input_, name_.c_str());
-    return ZEM_FAILED;
-  }
+  if (!shape_only && CheckInput(*inputs[0], place) != ZEM_OK) return ZEM_FAILED;
   const ZEMErrorCode_ code =
       GenerateOutputBlobDataForSameShape(rt, shape_only, type, inputs, outputs, in_buff, out_buff);
   if (code != ZEM_OK) {
@@ -61,11 +71,7 @@ ZEMErrorCode_ ZEMLinear::PrepareLinear(std::shared_ptr<ZEMRTResource> rt, bool s
 
 ZEMErrorCode_ ZEMLinear::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                  Tensors& inputs, Tensors& outputs) {
-  const bool loaded = !weight_.empty() && (!bias_.empty() || !has_bias_);
-  if (!shape_only && !loaded) {
-    ZEM_LOG_AT(kLogError, log_place(), "no weights, layer name:%s", name_.c_str());
-    return ZEM_FAILED;
-  }
+  if (!shape_only && CheckWeights() != ZEM_OK) return ZEM_FAILED;
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =
@@ -78,11 +84,16 @@ ZEMErrorCode_ ZEMLinear::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
 LogPlace ZEMLinear::log_place() const { return kTag; }
 
 void ZEMLinear::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) {
+  MultiplyRows(in, out, weight_.data(), has_bias_ ? bias_.data() : nullptr);
+}
+
+void MultiplyRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, const float* weights,
+                  const float* bias) {
   const int64_t rows = int64_t{out.n} * out.c * out.h;
   for (int64_t y = 0; y < rows; ++y) {
     float* row = out.data + y * out.row_stride;
-    if (has_bias_) {
-      std::copy_n(bias_.data(), out.w, row);
+    if (bias) {
+      std::copy_n(bias, out.w, row);
     } else {
       std::fill_n(row, out.w, 0.0f);
     }
@@ -96,7 +107,7 @@ void ZEMLinear::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out)
                                     .weight_stride = in.row_stride,
                                     .adds = true,
                                     .dst_plane = out.row_stride};
-  SumProducts(window, grid, input_rows, weight_.data(), out.data);
+  SumProducts(window, grid, input_rows, weights, out.data);
 }
 
 }  // namespace zem

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "layers/cpu/planes.h"
+#include "layers/cpu/moves.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -39,18 +39,22 @@ ZEMErrorCode_ ZEMPermute::Measure(const Extents& in, Extents& out) const {
 }
 
 void ZEMPermute::Move(const Planes& in, const Planes& out) const {
+  PermuteAxes(in, out, c_dim_, h_dim_, w_dim_);
+}
+
+void PermuteAxes(const Planes& in, const Planes& out, int c_dim, int h_dim, int w_dim) {
   // When two name the same axis, channels win over height, and height over width.
   const auto stride = [&](int axis) { return in.strides[kChannel + axis]; };
   Planes from = in;
   from.extents = out.extents;
-  from.strides = {in.strides[kBatch], stride(c_dim_), h_dim_ == c_dim_ ? 0 : stride(h_dim_),
-                  w_dim_ == c_dim_ || w_dim_ == h_dim_ ? 0 : stride(w_dim_)};
-  if (w_dim_ == kRow) return CopyPlanes(out, from);
+  from.strides = {in.strides[kBatch], stride(c_dim), h_dim == c_dim ? 0 : stride(h_dim),
+                  w_dim == c_dim || w_dim == h_dim ? 0 : stride(w_dim)};
+  if (w_dim == kRow) return CopyPlanes(out, from);
 
   // Output rows run across the input's rows. They are written in short pieces, each followed by
   // the one that reads the next column, while the cache still holds the lines that it needs.
   Planes to = out;
-  if (c_dim_ == kRow) {
+  if (c_dim == kRow) {
     for (Planes* side : {&to, &from}) {
       std::swap(side->extents[kChannel], side->extents[kHeight]);
       std::swap(side->strides[kChannel], side->strides[kHeight]);

@@ -1,6 +1,6 @@
 #include "zem/layers/cpu/zemshuffle.h"
 
-#include "layers/cpu/planes.h"
+#include "layers/cpu/moves.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -25,12 +25,16 @@ ZEMErrorCode_ ZEMShuffle::Measure(const Extents& in, Extents& out) const {
 }
 
 void ZEMShuffle::Move(const Planes& in, const Planes& out) const {
+  ShuffleChannels(in, out, group_);
+}
+
+void ShuffleChannels(const Planes& in, const Planes& out, int group) {
   const auto [n, c, h, w] = in.extents;
-  const int64_t size = c / group_;  // of a group
+  const int64_t size = c / group;  // of a group
   const auto [out_batch, out_plane, out_row, out_column] = out.strides;
   const auto [batch, plane, row, column] = in.strides;
-  CopyElements({n, size, group_, h, w}, out,
-               {out_batch, group_ * out_plane, out_plane, out_row, out_column}, in,
+  CopyElements({n, size, group, h, w}, out,
+               {out_batch, group * out_plane, out_plane, out_row, out_column}, in,
                {batch, plane, size * plane, row, column});
 }
 

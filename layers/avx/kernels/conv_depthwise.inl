@@ -1,3 +1,5 @@
+#pragma once
+
 #include "layers/avx/kernels/products.h"
 
 // Depthwise 3x3 at stride 1 or 2, and 5x5 at stride 1, whose outputs lie at the middle of their
@@ -5,19 +7,32 @@
 namespace zem {
 namespace {
 
+template <class I>
+struct LastStepOfPlane {
+  const LastStep* last;
+  int channel;
+
+  template <int N>
+  ZEM_ALWAYS_INLINE void operator()(typename I::V (&sums)[N]) const {
+    ApplyToChannel<I>(*last, channel, sums);
+  }
+};
+
 // Up to 8 lanes load the columns of each tap. 16 lanes load every input once and shift it in
 // registers: a load across two cache lines costs as much as two. From one step to the next, `here`
 // holds the columns at x, or the odd ones at stride 2, and `before` those in front of them.
-template <class I, int K, int R, int S>
+// A column is a T, and a vector holds I::kLanes of them.
+template <class I, int K, int R, int S, class T = float, class Finish = LastStepOfPlane<I>>
 struct DepthwiseRows {
   using V = typename I::V;
   static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
+  static constexpr bool kLoadsTaps = S == 1 && sizeof(V) == 32;
 
-  const float* rows[kInputs];
+  const T* rows[kInputs];
   V weights[K * K], bias;
   V before[kInputs], here[kInputs];
-  const LastStep* last;
-  int channel, width;
+  Finish finish;
+  int width;
 
   template <bool kEdge>
   ZEM_ALWAYS_INLINE V Columns(int row, int x) const {
@@ -26,7 +41,7 @@ struct DepthwiseRows {
 
   template <bool kEdge>
   ZEM_ALWAYS_INLINE void LoadTaps(int row, int x, V (&tap)[K]) {
-    if constexpr (S == 1 && I::kLanes == 8) {
+    if constexpr (kLoadsTaps) {
 #pragma GCC unroll 5
       for (int q = 0; q < K; ++q) tap[q] = Columns<kEdge>(row, x + q - kHalf);
     } else if constexpr (S == 1) {
@@ -50,7 +65,7 @@ struct DepthwiseRows {
   }
 
   template <bool kEdge>
-  ZEM_ALWAYS_INLINE void Step(int x, float* out, int64_t pitch) {
+  ZEM_ALWAYS_INLINE void Step(int x, T* out, int64_t pitch) {
     V sums[R];
 #pragma GCC unroll 8
     for (int r = 0; r < R; ++r) sums[r] = bias;
@@ -66,7 +81,7 @@ struct DepthwiseRows {
         for (int q = 0; q < K; ++q) sums[r] = I::MulAdd(tap[q], weights[line * K + q], sums[r]);
       }
     }
-    ApplyToChannel<I>(*last, channel, sums);
+    finish(sums);
 #pragma GCC unroll 8
     for (int r = 0; r < R; ++r) {
       if (kEdge)
@@ -76,14 +91,14 @@ struct DepthwiseRows {
     }
   }
 
-  ZEM_ALWAYS_INLINE void Run(float* out, int pitch) {
+  ZEM_ALWAYS_INLINE void Run(T* out, int pitch) {
 #pragma GCC unroll 16
     for (int row = 0; row < kInputs; ++row) {
       before[row] = I::Set(0);
       here[row] = S == 1 ? I::LoadWithin(rows[row], 0, width) : I::Set(0);
     }
     int x = 0;
-    if (I::kLanes == 8 && S == 1) {
+    if (kLoadsTaps) {
       Step<true>(x, out, pitch);
       x = I::kLanes;
     }
@@ -99,8 +114,7 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 #pragma GCC unroll 25
   for (int i = 0; i < K * K; ++i) rows.weights[i] = I::Set(j.weights[channel * K * K + i]);
   rows.bias = I::Set(j.bias[channel]);
-  rows.last = &j.last;
-  rows.channel = channel;
+  rows.finish = {&j.last, channel};
   rows.width = j.in.w;
 #pragma GCC unroll 16
   for (int i = 0; i < rows.kInputs; ++i) {

@@ -32,8 +32,8 @@ struct Target {
   int channel;  // of the first output
 };
 
-template <class I, int O, int N, class Source>
-ZEM_ALWAYS_INLINE void Accumulate(int products, const float* w, Source in,
+template <class I, int O, int N, class Source, class Weights>
+ZEM_ALWAYS_INLINE void Accumulate(int products, Weights w, Source in,
                                   typename I::V (&sums)[O][N]) {
   for (int i = 0; i < products; ++i, w += O) {
     typename I::V x[N];

@@ -28,6 +28,8 @@ class ZEM_API ZEMEltwise : public ZEMPlanarLayer {
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const override;
   void Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) override;
 
+  // Whether the operation is known, and has a coefficient for each input.
+  ZEMErrorCode_ CheckOperation(const Tensors& inputs) const;
   // Whether the inputs' sizes go together.
   ZEMErrorCode_ CheckSizes(const Tensors& inputs) const;
   virtual void LogUnequalSize(const Tensors& inputs, size_t index) const;

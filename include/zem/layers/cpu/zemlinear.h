@@ -32,6 +32,9 @@ class ZEM_API ZEMLinear : public ZEMLayer {
   virtual LogPlace log_place() const;
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
+  // Both log what they miss.
+  ZEMErrorCode_ CheckWeights() const;
+  ZEMErrorCode_ CheckInput(const ZEMTensor& input, LogPlace place) const;
   // All that a form does before it computes, in its own data type: checks the input, sizes the
   // output and, unless shape_only, gives the buffers.
   ZEMErrorCode_ PrepareLinear(std::shared_ptr<ZEMRTResource> rt, bool shape_only, ZEMDataType_ type,

@@ -1,0 +1,36 @@
+#include "d3d/layers/move_d3d.h"
+
+#include "layers/blocked/kernels/move_channels.h"
+
+namespace zem {
+namespace {
+
+template <class Element>
+ChannelRange<Element> RangeOf(const DeviceView& view, int y, int first) {
+  return {reinterpret_cast<Element*>(view.row(y, 0)), view.depth_pitch / view.format->value_size,
+          first};
+}
+
+}  // namespace
+
+ZEMErrorCode_ ZeroFurtherOutputs(const LayerPass& pass) {
+  for (const std::shared_ptr<ZEMTensor>& output : pass.outputs) {
+    if (output == pass.outputs[0]) continue;  // also a blob that is named twice
+    ZEMBuffD3d* texture = TextureToWrite(*output, pass.out.data_type());
+    if (!texture || !texture->GetUAV()) return ZEM_FAILED;
+    pass.rt->immediate_context()->ClearUnorderedAccessView(texture->GetUAV());
+  }
+  return ZEM_OK;
+}
+
+void MoveTexelChannels(Band rows, const DeviceView& from, int from_first, const DeviceView& to,
+                       int to_first, int channels) {
+  const auto move = [&]<class Element>(Element) {
+    MoveChannels<4, Element>(RangeOf<const Element>(from, rows.first, from_first),
+                             RangeOf<Element>(to, rows.first, to_first), channels,
+                             int64_t{to.width} * rows.size());
+  };
+  to.holds_floats() ? move(float()) : move(uint16_t());
+}
+
+}  // namespace zem
