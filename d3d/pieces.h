@@ -34,7 +34,7 @@ inline Planes PlanesOf(const ZEMBuffFp32Proxy& view) {
   return planes;
 }
 
-inline constexpr int kPixelsOfPiece = 128;
+inline constexpr int kMostPixelsOfPiece = 768;
 
 // work(in, out) with all channels of a few pixels of the pass's rows, as planes of one row. For
 // programs whose pixels don't depend on each other. The padding may hold anything.
@@ -42,7 +42,8 @@ template <typename Work>
 void MapPixels(ProgramPass& pass, const DeviceView& in, const DeviceView& out, Work work) {
   const DeviceView source = AsOneRow(in, pass.y);
   const DeviceView target = AsOneRow(out, pass.y);
-  const int most = std::min(kPixelsOfPiece, source.width);
+  // With few channels, short pieces would spend their time in calls.
+  const int most = std::min(in.channels <= 8 ? kMostPixelsOfPiece : 128, source.width);
   const ZEMBuffFp32Proxy from = ScratchPlanes(pass, in.channels, 1, most);
   const ZEMBuffFp32Proxy to = ScratchPlanes(pass, out.channels, 1, most);
   float* spare = pass.Scratch(4 * most);

@@ -133,7 +133,7 @@ class DeviceForms : public testing::Test {
   // make(c, h, w) for sizes around those of a slice and of a vector; threads share the last.
   template <typename Make>
   static std::vector<Inputs> Sizes(Make make) {
-    return {make(1, 1, 1), make(3, 5, 7),   make(4, 1, 1),  make(1, 13, 50),
+    return {make(1, 1, 1), make(3, 5, 7),  make(4, 1, 1),   make(1, 13, 50),
             make(6, 5, 7), make(33, 1, 1), make(33, 13, 50)};
   }
   static std::vector<Inputs> Sizes() {
@@ -159,7 +159,8 @@ TEST_F(DeviceForms, JoinAndFetchChannels) {
 }
 
 TEST_F(DeviceForms, PermuteInEveryOrder) {
-  for (const char* axes : {"2 1 0", "1 2 0", "2 0 1", "0 2 1", "0 1 2", "1 0 2", "1 1 0", "2 2 2"}) {
+  for (const char* axes :
+       {"2 1 0", "1 2 0", "2 0 1", "0 2 1", "0 1 2", "1 0 2", "1 1 0", "2 2 2"}) {
     Check({"Permute", axes, {}, {}},
           {{Picture(1, 1, 1)}, {Picture(6, 5, 7)}, {Picture(9, 13, 70)}});
   }
@@ -167,9 +168,8 @@ TEST_F(DeviceForms, PermuteInEveryOrder) {
 
 TEST_F(DeviceForms, ShuffleAndReshape) {
   const auto times = [](int factor) {
-    return std::vector<Inputs>{{Picture(factor, 1, 1)},
-                               {Picture(3 * factor, 5, 7)},
-                               {Picture(6 * factor, 13, 50)}};
+    return std::vector<Inputs>{
+        {Picture(factor, 1, 1)}, {Picture(3 * factor, 5, 7)}, {Picture(6 * factor, 13, 50)}};
   };
   Check({"Shuffle", "3", {}, {}}, times(3));
   Check({"PixelShuffle", "2", {}, {}}, times(4));
@@ -184,15 +184,21 @@ TEST_F(DeviceForms, ShuffleAndReshape) {
   }
 }
 
+TEST_F(DeviceForms, RefuseOutputsThatNoTextureHolds) {
+  const Blob x = Picture(6, 13, 50);
+  for (const char* json :
+       {R"({"w": -1, "h": 1, "c": 1})", R"({"n": 2, "w": 50, "h": 13, "c": 3})"}) {
+    EXPECT_EQ(ZEM_FAILED, Single(one_, kFloats, {"Reshape", "", {}, {}, "", json}).Forward({x}));
+  }
+}
+
 TEST_F(DeviceForms, CombineWithAndWithoutBroadcast) {
   const Blob x = Picture(33, 13, 50);
   const Blob y = Picture(6, 5, 7, 2);
-  const std::vector<Inputs> requests = {{y, Picture(6, 5, 7)},
-                                        {x, Picture(33, 1, 1, 2)},
-                                        {Picture(1, 13, 50, 2), x},
-                                        {Picture(6, 1, 7), Picture(1, 5, 1, 2)},
-                                        {y, Picture(1, 1, 1)},
-                                        {y, Picture(6, 5, 7), Picture(6, 5, 7, 3)}};
+  const std::vector<Inputs> requests = {
+      {y, Picture(6, 5, 7)},      {x, Picture(33, 1, 1, 2)},
+      {Picture(1, 13, 50, 2), x}, {Picture(6, 1, 7), Picture(1, 5, 1, 2)},
+      {y, Picture(1, 1, 1)},      {y, Picture(6, 5, 7), Picture(6, 5, 7, 3)}};
   for (const char* params : {"0 0", "1 0", "1 3 0.5 -2 3", "2 0"}) {
     Check({"Eltwise", params, {}, {}}, requests);
   }
@@ -200,11 +206,10 @@ TEST_F(DeviceForms, CombineWithAndWithoutBroadcast) {
 
 TEST_F(DeviceForms, CombineThreeInputsOfAnySizes) {
   Single sum(one_, kFloats, {"Eltwise", "1 0", {}, {}});
-  ExpectBlob({1, 5, 1, 3, {111, 121, 121, 112, 122, 122, 113, 123, 123, 114, 124, 124, 115, 125,
-                           125}},
-             sum.Run({{1, 5, 1, 1, {1, 2, 3, 4, 5}},
-                      {1, 1, 1, 2, {10, 20}},
-                      {1, 1, 1, 3, {100, 100, 100}}}));
+  ExpectBlob(
+      {1, 5, 1, 3, {111, 121, 121, 112, 122, 122, 113, 123, 123, 114, 124, 124, 115, 125, 125}},
+      sum.Run(
+          {{1, 5, 1, 1, {1, 2, 3, 4, 5}}, {1, 1, 1, 2, {10, 20}}, {1, 1, 1, 3, {100, 100, 100}}}));
 }
 
 TEST_F(DeviceForms, SampleBetweenPixels) {
@@ -213,8 +218,9 @@ TEST_F(DeviceForms, SampleBetweenPixels) {
     for (float& place : places.values) place *= 2;  // many lie outside
     return places;
   };
-  std::vector<Inputs> requests =
-      Sizes([&](int c, int h, int w) { return Inputs{Picture(c, h, w), grid(h, w)}; });
+  std::vector<Inputs> requests = Sizes([&](int c, int h, int w) {
+    return Inputs{Picture(c, h, w), grid(h, w)};
+  });
   requests.push_back({Picture(5, 3, 600), grid(2, 300)});
   requests.push_back({{1, 1, 2, 2, {1, NAN, INFINITY, 4}},
                       {1, 2, 2, 2, {-0.5, 0.5, -0.5, NAN, -0.5, 0.5, 0.5, 0}}});
@@ -256,8 +262,9 @@ TEST_F(DeviceForms, MultiplyAllRowsOfAllChannels) {
   const std::vector<Inputs> requests = {
       {Picture(1, 1, 50)}, {Picture(6, 3, 50)}, {Picture(33, 40, 50)}};
   Check({"Linear", "50 37", {}, {}, weights}, requests);
-  Check({"Linear", "", {}, {}, weights, R"({"num_input": 50, "num_output": 37, "has_bias": false})"},
-        {requests[1]});
+  Check(
+      {"Linear", "", {}, {}, weights, R"({"num_input": 50, "num_output": 37, "has_bias": false})"},
+      {requests[1]});
 }
 
 TEST_F(DeviceForms, TakeTheSoftmaxOfChannels) {
@@ -272,7 +279,11 @@ TEST_F(DeviceForms, LeaveToTheProcessorWhatTheyHaveNoProgramFor) {
       {"Concat", "", {x}, {}},
       {"Concat", "", {x, x, x, x, x}, {}},
       {"Concat", "", {x, x}, {}, "", R"({"axis": 2})"},
-      {"Concat", "", {x, x}, {}, Floats({1, 2, 3, 4, 5, 6}),
+      {"Concat",
+       "",
+       {x, x},
+       {},
+       Floats({1, 2, 3, 4, 5, 6}),
        R"({"concat_mode": 1, "constant_size": 6})"},
       {"Eltwise", "1 0", {x, x, x, x}, {}},
       {"PixelShuffle", "", {x}, {}, "", R"({"group": 2, "platform": "cpu"})"},

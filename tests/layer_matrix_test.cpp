@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "platform/half.h"
 #include "tests/net_harness.h"
 #include "tests/resource_support.h"
 #include "zem/layers/cpu/zemlinear.h"
@@ -32,6 +33,14 @@ TEST(Linear, GivesTheBitsOfTheLiteralLoop) {
       const std::vector<float> weights = Noise(1, 1, input.w + 1, outputs, 2).values;
       rows.push_back(
           {"Linear", sizes, {input}, {TimesMatrix(input, outputs, weights)}, Floats(weights)});
+      if (input.n > 1) continue;
+      // What halves cut off hundreds of inputs and weights adds up.
+      Blob cut = input;
+      std::vector<float> cut_weights = weights;
+      for (std::vector<float>* values : {&cut.values, &cut_weights}) {
+        CutToHalfPrecision(values->data(), values->data(), values->size());
+      }
+      rows.back().otherwise = {{{13, 40}, ZEM_OK, {TimesMatrix(cut, outputs, cut_weights)}}};
     }
   }
   CheckLayers(rows, 0);

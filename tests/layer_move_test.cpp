@@ -110,7 +110,13 @@ TEST(MovingLayers, KeepToTheirRuleInAnySize) {
           [](Place p) { return Place(0, 0, p.y, p.x / 6000); }),
       {"Reshape", "65 3 4", {in}, {flat}, "", R"({"w": -1, "h": 3, "c": 4})"},
       {"Reshape", "", {flat}, {in}, "", R"({"n": 0, "w": 13, "h": 5, "c": -1})"},
-      {"Reshape", "", {in}, {row_of_all}, "", R"({"n": 1, "w": -1, "h": 1, "c": 1})"},
+      {"Reshape",
+       "",
+       {in},
+       {row_of_all},
+       "",
+       R"({"n": 1, "w": -1, "h": 1, "c": 1})",
+       {{{12, 13, 39, 40}, ZEM_NOT_SUPPORTED}}},
   });
 }
 

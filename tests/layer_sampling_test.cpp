@@ -132,7 +132,14 @@ TEST(GridSampler, ReadsThePictureWhereTheGridPoints) {
   const float far = 1e30;
   Blob part = {1, 1, 2, 2, {1, 0, 0, 0}};
   CheckLayers({
-      {"GridSampler", "", {image, IdentityGrid(2, 3, 70)}, {image}},
+      // Halves can't name the centres of 70 pixels, so not even the first image is tried there.
+      {"GridSampler",
+       "",
+       {image, IdentityGrid(2, 3, 70)},
+       {image},
+       "",
+       "",
+       {{{13, 40}, ZEM_NOT_SUPPORTED}}},
       // The picture's edges lie half a pixel outside the centres of its outermost pixels.
       {"GridSampler", "", {row, {1, 2, 1, 2, {-1, 1, 0, 0}}}, {{1, 2, 1, 2, {2, 3, 20, 40}}}},
       {"GridSampler", "", {row, {1, 2, 1, 2, {far, 0, 0, -far}}}, {{1, 2, 1, 2, {0, 0, 0, 0}}}},
@@ -141,7 +148,11 @@ TEST(GridSampler, ReadsThePictureWhereTheGridPoints) {
        "",
        {{1, 1, 2, 4, {10, 20, 30, 40, 10, 20, 30, 40}},
         {1, 2, 2, 4, {-1.3, -1.2, -1, 0, 1, 1.2, 1.3, -5, 0, 0, 0, 0, 0, 0, 0, 0}}},
-       {{1, 1, 2, 4, {0, 1, 5, 25, 20, 4, 0, 0}}}},
+       {{1, 1, 2, 4, {0, 1, 5, 25, 20, 4, 0, 0}}},
+       "",
+       "",
+       // 1.2 is cut to 1.19921875.
+       {{{13, 40}, ZEM_OK, {{1, 1, 2, 4, {0, 1.015625, 5, 25, 20, 4.0625, 0, 0}}}}}},
       // What a smaller grid leaves out is 0.
       {"GridSampler", "", {{1, 1, 2, 2, {1, 2, 3, 4}}, {1, 2, 1, 1, {-0.5, -0.5}}}, {part}},
   });

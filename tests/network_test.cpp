@@ -2,12 +2,15 @@
 // a pixel shuffle at the end.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <functional>
 
 #include "d3d/zemlayer_d3d.h"
 #include "tests/device_support.h"
 #include "tests/net_harness.h"
 #include "tests/test_support.h"
+#include "zem/engine/zemmodelengineimpl.h"
 
 namespace zem::test {
 namespace {
@@ -133,9 +136,42 @@ TEST(Network, GivesWhatItsLayersGiveOneByOne) {
   }
 }
 
-// In the device's four modes, and then from the pool at a larger size.
-void CheckOnDevice(const Network& network) {
-  const Blob pictures[] = {Noise(1, 3, 10, 12, 1), Noise(1, 3, 18, 28, 2)};
+// Makes a mask of classes with layers that all have a form for the device.
+Network Segmenter() {
+  Network net;
+  const int first = net.Add("HSwish", "", {net.Convolution(0, 3, 10, 3)});
+  int x = net.Add("Pooling", "0 2 2 0 0", {first});
+  const int left = net.Add("Fetch", "0 5", {x});
+  const int right = net.Add("ReLU", "0", {net.Convolution(net.Add("Fetch", "5 -1", {x}), 5, 7, 3)});
+  x = net.Add("Shuffle", "2", {net.Add("Concat", "", {left, right})});
+
+  // A weight for each channel, from the means of all.
+  int gate = net.Add("Reshape", "12 1 1", {net.Add("ReduceMean", "", {x})});
+  gate = net.Add("Linear", "12 12", {gate}, Floats(Noise(1, 1, 13, 12).values));
+  gate = net.Add("Sigmoid", "", {net.Add("Permute", "0 1 2", {gate})});
+  x = net.Add("Eltwise", "0 0", {x, gate});
+
+  const int flow = net.Add("PixelShuffle", "2", {net.Convolution(x, 12, 8, 1)});
+  const int moved = net.Add("GridSampler", "", {net.Add("Pooling", "1 3 1 1 0", {first}), flow});
+  x = net.Add("Concat", "", {net.Add("Bilinearupsampling", "2", {x}), moved, 0});
+  net.Add("Softmax", "0 0 0", {net.Convolution(x, 25, 3, 3)});
+  return net;
+}
+
+// How many of the engine's tensors have memory on the processor's side.
+int TensorsOnProcessor(const Engine& engine) {
+  auto* impl = static_cast<ZEMModelEngineImpl*>(static_cast<ZEMEngineInterface*>(engine.handle()));
+  std::shared_ptr<ZEMRTResource::TensorMap> tensors;
+  impl->ctx()->rt_resource_mgr()->rtresource()->GetTensorMap4Net(impl->net().get(), tensors);
+  return std::ranges::count_if(*tensors, [](const std::shared_ptr<ZEMTensor>& tensor) {
+    std::shared_ptr<ZEMBuff> planes;
+    return tensor && tensor->GetDataBuff(ZEM_FP32, planes) == ZEM_OK && planes;
+  });
+}
+
+// In the device's four modes, and then from the pool at a larger size. `inspect` sees each engine.
+void CheckOnDevice(const Network& network, const std::array<Blob, 2>& pictures,
+                   const std::function<void(const Engine&, ZEMRunningMode_)>& inspect = {}) {
   std::vector<Blob> expected[2];
   for (const int i : {0, 1}) ASSERT_EQ(ZEM_OK, RunNet(network.Whole(), {pictures[i]}, expected[i]));
   for (const ZEMRunningMode_ mode : kDeviceModes) {
@@ -162,12 +198,24 @@ void CheckOnDevice(const Network& network) {
           }
           EXPECT_LE(worst / largest, DeviceDataType(mode) == ZEM_D3D_FP16 ? 2e-3 : 1e-5);
         }
+        if (inspect) inspect(engine, mode);
       }
     }
   }
 }
 
-TEST(Network, GivesOnTheDeviceWhatTheProcessorGives) { CheckOnDevice(Enlarger()); }
+// Mode 13 comes close to its limit: it cuts its weights, so the errors of all layers lean one way.
+TEST(Network, GivesOnTheDeviceWhatTheProcessorGives) {
+  CheckOnDevice(Enlarger(), {Noise(1, 3, 10, 13, 1), Noise(1, 3, 17, 28, 2)});
+
+  TEST(Network, StaysOnTheDevice) {
+    CheckOnDevice(Segmenter(), {Noise(1, 3, 10, 12, 1), Noise(1, 3, 18, 28, 2)},
+                  [](const Engine& engine, ZEMRunningMode_ mode) {
+                    // Modes 12 and 13 leave the softmax, and so its input and its output, to the
+                    // processor.
+                    EXPECT_EQ(mode <= ZEMRUNNINGMODE_D3D_FP16 ? 2 : 0, TensorsOnProcessor(engine));
+                  });
+  }
 
 }  // namespace
 }  // namespace zem::test

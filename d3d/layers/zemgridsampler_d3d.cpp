@@ -16,40 +16,41 @@ struct Samples {
   float weight[4][kMost];
 };
 
-// A place between two pixels of an axis. One that lies outside weighs nothing, and the nearest
-// pixel stands in for it.
+using Ints [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = int32_t;
+
+// Four places, each between two pixels of an axis. A pixel outside weighs nothing, and the nearest
+// one stands in for it. Vectors by hand: g++ makes branches of the scalar form.
 struct Between {
-  Between(float value, int size) {
-    const float place = ((value + 1) * size - 1) * 0.5f;
-    // While it is a float: neither NaN nor a place far away has an integer.
-    const float at = (place > -1) & (place < size) ? place : -1;
-    const int low = at < 0 ? -1 : static_cast<int>(at);
-    const float part = at - low;
-    first = std::max(low, 0);
-    second = std::min(low + 1, size - 1);
-    first_weight = low < 0 ? 0 : 1 - part;
-    second_weight = low + 1 < size ? part : 0;
+  Between(const float* values, int size) {
+    const float extent = size;
+    const Texel place = ((*reinterpret_cast<const Texel*>(values) + 1) * extent - 1) * 0.5f;
+    // While they are floats: neither NaN nor a place far away has an integer.
+    const Texel at = (place > -1) & (place < extent) ? place : -1;
+    const Ints before = at < 0;  // -1 where it holds
+    const Ints low = __builtin_convertvector(at, Ints) | before;
+    const Ints inside = low + 1 < size;
+    const Texel part = at - __builtin_convertvector(low, Texel);
+    pixel[0] = low & ~before;
+    pixel[1] = low - inside;
+    weight[0] = before ? 0 : 1 - part;
+    weight[1] = inside ? part : 0;
   }
 
-  int first, second;
-  float first_weight, second_weight;
+  Ints pixel[2];
+  Texel weight[2];
 };
 
-// The weights of SampleAt, without its branches, so that several places are worked out at a time.
+// The weights of SampleAt, four places at a time.
 void Locate(const float* across, const float* down, int count, int width, int height,
             Samples& samples) {
-#pragma GCC ivdep
-  for (int i = 0; i < count; ++i) {
-    const Between x(across[i], width);
-    const Between y(down[i], height);
-    samples.offset[0][i] = y.first * width + x.first;
-    samples.offset[1][i] = y.first * width + x.second;
-    samples.offset[2][i] = y.second * width + x.first;
-    samples.offset[3][i] = y.second * width + x.second;
-    samples.weight[0][i] = x.first_weight * y.first_weight;
-    samples.weight[1][i] = x.second_weight * y.first_weight;
-    samples.weight[2][i] = x.first_weight * y.second_weight;
-    samples.weight[3][i] = x.second_weight * y.second_weight;
+  for (int i = 0; i < count; i += 4) {
+    const Between x(across + i, width);
+    const Between y(down + i, height);
+#pragma GCC unroll 4
+    for (int k = 0; k < 4; ++k) {
+      *reinterpret_cast<Ints*>(samples.offset[k] + i) = y.pixel[k / 2] * width + x.pixel[k % 2];
+      *reinterpret_cast<Texel*>(samples.weight[k] + i) = x.weight[k % 2] * y.weight[k / 2];
+    }
   }
 }
 

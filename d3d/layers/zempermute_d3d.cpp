@@ -39,13 +39,15 @@ void Permute(ProgramPass& pass) {
   const int step = std::min(c_dim == 2 ? 16 : 1, pass.z.size());
   int sides[3] = {in.channels, in.height, in.width};
   sides[c_dim] = 4 * step;
-  const ZEMBuffFp32Proxy from = ScratchPlanes(pass, sides[0], sides[1], sides[2]);
+  // With a row more, planes of 64 x 64 don't push each other out of the cache.
+  const ZEMBuffFp32Proxy from = ScratchPlanes(pass, sides[0], sides[1] + 1, sides[2]);
   const ZEMBuffFp32Proxy to = ScratchPlanes(pass, 4 * step, out.height, out.width);
   float* spare = pass.Scratch(4 * std::max(in.width, out.width));
   for (int z = pass.z.first; z < pass.z.end; z += step) {
     Band box[3] = {{0, in.channels}, {0, in.height}, {0, in.width}};
     box[c_dim] = {4 * z, std::min(4 * std::min(z + step, pass.z.end), out.channels)};
-    const ZEMBuffFp32Proxy read = Shrunk(from, box[0].size(), box[1].size(), box[2].size());
+    ZEMBuffFp32Proxy read = Shrunk(from, box[0].size(), box[1].size() + 1, box[2].size());
+    --read.h;
     const ZEMBuffFp32Proxy made = Shrunk(to, box[c_dim].size(), out.height, out.width);
     ReadPlanes(PartOf(in, box[2], box[1]), box[0].first / 4, {0, read.h}, read, spare);
     PermuteAxes(PlanesOf(read), PlanesOf(made), c_dim, h_dim, w_dim);

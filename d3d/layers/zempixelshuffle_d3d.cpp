@@ -3,7 +3,6 @@
 #include <xmmintrin.h>
 
 #include "d3d/pieces.h"
-#include "layers/cpu/moves.h"
 
 namespace zem {
 namespace {
@@ -39,19 +38,28 @@ void PixelShuffle(ProgramPass& pass) {
   const int group = pass.bound.Constants<GroupWords>(0).group;
   if (group == 2) return BlocksOfFour(pass, in, out);
 
-  // An output slice is made of as many input slices as a block has elements.
+  // An output slice is made of as many input slices as a block has elements. Their rows become
+  // texels again for each place in the block.
   const int block = group * group;
-  ZEMBuffFp32Proxy from = ScratchPlanes(pass, 4 * block, 1, in.width);
-  ZEMBuffFp32Proxy to = ScratchPlanes(pass, 4, group, out.width);
+  const int width = in.width;
+  ZEMBuffFp32Proxy from = ScratchPlanes(pass, 4 * block, 1, width);
   float* spare = pass.Scratch(4 * out.width);
+  float* place = pass.Scratch(4 * width);
   for (int z = 0; z < out.depth; ++z) {
-    to.c = std::min(out.channels - 4 * z, 4);
-    from.c = to.c * block;
+    const int lanes = std::min(out.channels - 4 * z, 4);
+    from.c = lanes * block;
     for (int y = pass.y.first; y < pass.y.end; ++y) {
-      ReadPlanes(PartOf(in, {0, in.width}, {y, y + 1}), z * block, {0, 1}, from, spare);
-      ShufflePixels(PlanesOf(from), PlanesOf(to), group);
-      WritePlanes(to, {0, group}, PartOf(out, {0, out.width}, {y * group, (y + 1) * group}), z,
-                  spare);
+      ReadPlanes(PartOf(in, {0, width}, {y, y + 1}), z * block, {0, 1}, from, spare);
+      for (int down = 0; down < group; ++down) {
+        float* row = out.Place(y * group + down, z, 4 * out.width, spare);
+        for (int across = 0; across < group; ++across) {
+          RowsToTexels(from.plane(0, down * group + across), block * from.plane_stride, lanes,
+                       width, place);
+          Texel* to = reinterpret_cast<Texel*>(row) + across;
+          for (int x = 0; x < width; ++x) to[x * group] = reinterpret_cast<const Texel*>(place)[x];
+        }
+        out.Store(y * group + down, z, 4 * out.width, row);
+      }
     }
   }
 }

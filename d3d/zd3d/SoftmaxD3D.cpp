@@ -21,7 +21,7 @@ void Softmax(ProgramPass& pass) {
   DeviceView out = pass.bound.u[0];
   in.channels = out.channels = pass.bound.Constants<SoftmaxArgsBuffer>(0).CC;
   const auto kernel = UseAvx2() ? GetKernels<SoftmaxKernels>().approximate : nullptr;
-  float* row = pass.Scratch(kPixelsOfPiece);
+  float* row = pass.Scratch(kMostPixelsOfPiece);
   MapPixels(pass, in, out, [=](const ZEMBuffFp32Proxy& from, const ZEMBuffFp32Proxy& to) {
     kernel ? kernel(from, to, {0, 1}) : SoftmaxChannels(from, to, row);
   });

@@ -1,6 +1,6 @@
 #include "zem/layers/cpu/zempixelshuffle.h"
 
-#include "layers/cpu/moves.h"
+#include "layers/cpu/planes.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -27,12 +27,8 @@ ZEMErrorCode_ ZEMPixelShuffle::Measure(const Extents& in, Extents& out) const {
 }
 
 void ZEMPixelShuffle::Move(const Planes& in, const Planes& out) const {
-  ShufflePixels(in, out, group_);
-}
-
-void ShufflePixels(const Planes& in, const Planes& out, int group) {
   const auto [n, c, h, w] = in.extents;
-  const int64_t r = group;
+  const int64_t r = group_;
   const int64_t plane = in.strides[kChannel];
   const int64_t out_row = out.strides[kHeight];
   // The planes of all batches follow each other.
