@@ -52,6 +52,7 @@ const bool g_rows = [] {
       {"Deconvolution/4x4_s2/64to32/64x64", SetupOf("Deconvolution", {64, 32, 64, 64, 4, 2}, 1)},
       {"Deconvolution/2x2_s2/64to32/64x64", SetupOf("Deconvolution", {64, 32, 64, 64, 2, 2}, 0)},
       {"Deconvolution/9x9_s3/56to3/64x64", SetupOf("Deconvolution", {56, 3, 64, 64, 9, 3}, 3)},
+      {"Deconvolution/3x3_s2/32to32/64x64", SetupOf("Deconvolution", {32, 32, 64, 64, 3, 2}, 1)},
       {"Deconvolution/4x4dw_s2/32/64x64", SetupOf("Deconvolution", {32, 32, 64, 64, 4, 2, 32}, 1)},
       {"ConvTorchBnScaleRelu/1x1/64to64/64x64",
        SetupOf("ConvTorchBnScaleRelu", {64, 64, 64, 64, 1}, 0, "64 0 64 1 0")},

@@ -43,8 +43,12 @@ void ForStrips(const TexelJob& job, int rows, Work work) {
   }
 }
 
-void DenseInStrips(ProgramPass& pass, const TexelJob& job, const TexelConvKernels& kernels,
+void DenseInStrips(ProgramPass& pass, const TexelJob& whole, const TexelConvKernels& kernels,
                    int64_t* places) {
+  TexelJob job = whole;  // without columns that no window reaches, for which a strip has no room
+  const int reach = (job.out.w - 1) * job.stride_w + (job.kernel_w - 1) * job.dilate_x + 1;
+  job.pad_x = std::min(job.pad_x, reach);
+  job.in.w = std::min(job.in.w, reach - job.pad_x);
   const StripPlan plan(job, job.out.h, places);
   float* scratch = pass.Scratch(plan.scratch);
   auto* eights = pass.Scratch<EightTexels>(plan.rows * plan.layout.pitch / 8 + kSpareEights);
@@ -65,7 +69,11 @@ void DepthwiseInStrips(ProgramPass& pass, const TexelJob& job, const TexelConvKe
 
 void ConvolveInVectors(ProgramPass& pass, const MatrixBuffer& conv, const TexelJob& job) {
   const TexelConvKernels& kernels = GetKernels<TexelConvKernels>();
-  const ConvRows::Kind kind = ConvRows::KindOf(conv, conv.inputs, conv.outputs);
+  // The routines that pack no border count on the output's size being the usual one.
+  const bool usual = job.out.w == (job.in.w - 1) / job.stride_w + 1 &&
+                     (job.first + job.out.h - 1) * job.stride_h < job.in.h;
+  const ConvRows::Kind kind =
+      usual ? ConvRows::KindOf(conv, conv.inputs, conv.outputs) : ConvRows::kNone;
   if (kind == ConvRows::kPoints)
     return kernels.points(job, pass.Scratch(kPointColumns * RoundUp(conv.inputs, 4)));
   if (kind == ConvRows::kDepthwise) return kernels.depthwise(job, Zeros(pass, 4 * job.in.w));
@@ -89,7 +97,8 @@ void GatherWindows(const TexelJob& j, int x, int y, int count, float* windows, f
                                           4 * ((count - 1) * j.stride_w + 1), spare, 4 * column);
       if (j.stride_w > 1) {
         for (int i = 0; i < count; ++i)
-          reinterpret_cast<Texel*>(spare)[i] = reinterpret_cast<const Texel*>(texels)[i * j.stride_w];
+          reinterpret_cast<Texel*>(spare)[i] =
+              reinterpret_cast<const Texel*>(texels)[i * j.stride_w];
         texels = spare;
       }
       TexelsToRows(texels, count, j.in.c - c, windows + (c * taps + tap) * kColumns,
@@ -130,9 +139,10 @@ void ConvolvePlainly(ProgramPass& pass, const MatrixBuffer& conv, const TexelJob
       GatherWindows(j, x, j.first + y, count, windows, spare);
       for (int64_t g = 0; g < j.group; ++g) {
         const int64_t first = g * outputs;
-        SumProducts({.c = products, .plane = kColumns}, {.w = count},
-                    {outputs, weights + first * products, products, j.bias + first, false, kColumns},
-                    windows + g * products * kColumns, sums + first * kColumns);
+        SumProducts(
+            {.c = products, .plane = kColumns}, {.w = count},
+            {outputs, weights + first * products, products, j.bias + first, false, kColumns},
+            windows + g * products * kColumns, sums + first * kColumns);
       }
       for (int o = 0; o < j.out.c; ++o) ApplyLastStep(j.last, o, sums + o * kColumns, count);
       for (int o = 0; o < j.out.c; o += 4) {
@@ -152,10 +162,14 @@ DeviceView RowsOf(const DeviceView& view, Band rows) {
   return part;
 }
 
-void Convolve(ProgramPass& pass, const MatrixBuffer& conv, const DeviceView* numbers,
-              const DeviceView& in, const DeviceView& rows) {
-  TexelJob job = {{conv, SizesOf(in, conv.inputs), SizesOf(rows, conv.outputs), pass.y.first,
-                   FloatsOf(numbers[0]), FloatsOf(numbers[1]),
+void Convolve(ProgramPass pass, const MatrixBuffer& conv, const DeviceView* numbers,
+              const DeviceView& in, int first, const DeviceView& rows) {
+  TexelJob job = {{conv,
+                   SizesOf(in, conv.inputs),
+                   SizesOf(rows, conv.outputs),
+                   first,
+                   FloatsOf(numbers[0]),
+                   FloatsOf(numbers[1]),
                    {0, conv.activation, conv.slope, conv.low, conv.high, FloatsOf(numbers[2])}},
                   in,
                   rows};
@@ -172,16 +186,18 @@ void Convolve(ProgramPass& pass, const MatrixBuffer& conv, const DeviceView* num
 
 void RunConvolution(ProgramPass& pass) {
   const Bindings& bound = pass.bound;
-  Convolve(pass, bound.Constants<MatrixBuffer>(0), bound.t + 1, bound.t[0],
+  Convolve(pass, bound.Constants<MatrixBuffer>(0), bound.t + 1, bound.t[0], pass.y.first,
            RowsOf(bound.u[0], pass.y));
 }
 
 // Layers of few products are shared like light ones: their input lies in the workers' caches.
-double WorkOfConvolution(const Bindings& bound) {
+double WorkOfSums(const DeviceView& out, int64_t products) {
   constexpr int64_t kLeastProducts = 64;
-  const DeviceView& out = bound.u[0];
-  return out.width / 2.0 * out.height * out.depth *
-         std::max(bound.Constants<MatrixBuffer>(0).products(), kLeastProducts);
+  return out.width / 2.0 * out.height * out.depth * std::max(products, kLeastProducts);
+}
+
+double WorkOfConvolution(const Bindings& bound) {
+  return WorkOfSums(bound.u[0], bound.Constants<MatrixBuffer>(0).products());
 }
 
 }  // namespace zem

@@ -35,10 +35,13 @@ constexpr Program ConvProgram(Extent3 group = Program().group) {
 }
 inline constexpr Program kConvProgram = ConvProgram();
 
-// For programs of several convolutions: the pass's rows of one. `numbers` are its three views, and
-// `rows` shows nothing but the wanted rows.
-void Convolve(ProgramPass& pass, const MatrixBuffer& conv, const DeviceView* numbers,
-              const DeviceView& in, const DeviceView& rows);
+// For programs of several convolutions: some rows of one, from the `first` on. `numbers` are its
+// three views; `rows` shows nothing else, and its size decides how far the border reaches on the
+// right and below. The pass is a copy, so that all calls use the same scratch memory.
+void Convolve(ProgramPass pass, const MatrixBuffer& conv, const DeviceView* numbers,
+              const DeviceView& in, int first, const DeviceView& rows);
+// The `work` of a texture of sums.
+double WorkOfSums(const DeviceView& out, int64_t products);
 // Some rows of every slice.
 DeviceView RowsOf(const DeviceView& view, Band rows);
 

@@ -69,8 +69,8 @@ struct Conv {
   }
 };
 
-Blob Output(const LayerCase& row, ZEMRunningMode_ mode) {
-  const Context ctx = Context::For(mode);
+Blob Output(const LayerCase& row, ZEMRunningMode_ mode, int threads = 1) {
+  const Context ctx = Context::For(mode, threads);
   Engine engine(ctx, NetOf(row, mode), row.inputs);
   std::vector<Blob> outputs;
   EXPECT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
@@ -173,11 +173,8 @@ TEST(DeviceConvolution, GivesTheBitsOfMode2AndOfOneThread) {
                            Conv{30, 30, 3, 3, 1, 1, 1, 1, 30}}) {
     LayerCase row = conv.Row(37, 61);
     row.inputs = {Noise(1, conv.inputs, 37, 61)};
-    const Context ctx = Context::For(kFloats, 4);
-    Engine engine(ctx, NetOf(row, kFloats), row.inputs);
-    std::vector<Blob> outputs;
-    ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
-    ExpectBlob(Output(row, UseAvx2() ? ZEMRUNNINGMODE_AVX : ZEMRUNNINGMODE_C), outputs[0], 0);
+    ExpectBlob(Output(row, UseAvx2() ? ZEMRUNNINGMODE_AVX : ZEMRUNNINGMODE_C),
+               Output(row, kFloats, 4), 0);
   }
 }
 
@@ -407,6 +404,23 @@ TEST(DeviceDeconvolution, GivesWhatMode0Gives) {
   for (const auto& [conv, road] : cases) {
     for (const auto& [h, w] : {std::pair{1, 1}, {5, 7}, {4, 50}})
       ExpectAsPlain(conv.Row(h, w, "Deconvolution"), road);
+  }
+  ExpectAsPlain(Conv{3, 5, 3, 3, 1, 1, 1, 2}.Row(5, 7, "Deconvolution"));
+  ExpectAsPlain(Conv{2, 16, 4, 4, 2, 2, 1, 1}.Row(9, 1024, "Deconvolution"));  // in chunks of rows
+}
+
+TEST(DeviceDeconvolution, InterleavesItsPartsForAnyPadAndThreads) {
+  std::mt19937 random(5);
+  const auto pick = [&](int least, int most) { return least + int(random() % (most - least + 1)); };
+  for (int i = 0; i < 60; ++i) {
+    const int stride_h = pick(1, 3), stride_w = pick(2, 4);
+    Conv conv = {pick(1, 9), pick(1, 21), pick(stride_h, 7), pick(stride_w, 7),
+                 stride_h,   stride_w,    pick(0, 4),        pick(0, 9)};
+    if (i % 3 == 0) conv.group = conv.outputs = conv.inputs;
+    const LayerCase row = conv.Row(pick(9, 20), pick(10, 40), "Deconvolution");
+    SCOPED_TRACE(row.json);
+    const ZEMRunningMode_ mode = i % 2 ? kFloats : kHalves;
+    ExpectBlob(Output(row, ZEMRUNNINGMODE_C), Output(row, mode, 3), ToleranceOf(mode));
   }
 }
 

@@ -1,6 +1,8 @@
 #include "d3d/layers/zemdeconvolution_d3d.h"
 
+#include "d3d/layers/deconv_parts.h"
 #include "d3d/layers/zemconvolution_d3d.h"
+#include "platform/half.h"
 
 namespace zem {
 namespace {
@@ -17,26 +19,19 @@ struct OutputSizeInfo {
 };
 
 // Both programs move texels as they are, between textures of one format.
-template <int kTexelSize>
-void SpreadRow(const uint8_t* from, int count, int64_t stride, uint8_t* to) {
-  for (int x = 0; x < count; ++x)
-    std::memcpy(to + x * stride * kTexelSize, from + x * kTexelSize, kTexelSize);
-}
-
 void FillCanvas(ProgramPass& pass) {
   const DeviceView& in = pass.bound.t[0];
   const DeviceView& canvas = pass.bound.u[1];
   const auto sizes = pass.bound.Constants<SizeInfoBuffer>(0);
   const int texel_size = canvas.format->texel_size();
-  const auto spread = canvas.holds_floats() ? SpreadRow<16> : SpreadRow<8>;
   for (int z = pass.z.first; z < pass.z.end; ++z) {
     for (int y = pass.y.first; y < pass.y.end; ++y) {
       uint8_t* to = canvas.row(y, z);
       std::memset(to, 0, canvas.width * texel_size);
       const int dy = y - sizes.pad_y;
       if (dy < 0 || dy % sizes.stride_y != 0 || dy / sizes.stride_y >= in.height) continue;
-      spread(in.row(dy / sizes.stride_y, z), in.width, sizes.stride_x,
-             to + sizes.pad_x * texel_size);
+      SpreadTexels(in.row(dy / sizes.stride_y, z), in.width, texel_size, sizes.stride_x,
+                   to + sizes.pad_x * texel_size);
     }
   }
 }
@@ -53,15 +48,19 @@ void CutBorder(ProgramPass& pass) {
   }
 }
 
-struct Step {
-  Program program;
-  const char* name;
-};
-constexpr Step kPreConv = {{.run = FillCanvas, .frame = {'u', 1}}, "preconv"};
-constexpr Step kCut = {{.run = CutBorder, .frame = {'u', 1}}, "setvalue"};
+constexpr Program kPreConv = {.run = FillCanvas, .frame = {'u', 1}};
+constexpr Program kCut = {.run = CutBorder, .frame = {'u', 1}};
 
-ZEMErrorCode_ RunStep(ZEMRTResourceD3D& rt, const Step& step, Ref<ID3D11ComputeShader>& shader,
-                      ID3D11Buffer* sizes, ZEMDataType_ type, ZEMTensor& from, ZEMTensor& to) {
+struct Step {
+  const Program& program;
+  const char* name;
+  Ref<ID3D11ComputeShader>& shader;
+  ID3D11Buffer* sizes;
+  const ConvViews* numbers = nullptr;
+};
+
+ZEMErrorCode_ RunStep(ZEMRTResourceD3D& rt, const Step& step, ZEMDataType_ type, ZEMTensor& from,
+                      ZEMTensor& to) {
   std::shared_ptr<ZEMBuff> in;
   std::shared_ptr<ZEMBuff> out;
   ZEMErrorCode_ code = from.GetDataBuff2Read(type, in);
@@ -74,20 +73,62 @@ ZEMErrorCode_ RunStep(ZEMRTResourceD3D& rt, const Step& step, Ref<ID3D11ComputeS
     ZEM_LOG(kLogError, kTag, "gen data 2 write failed, ret:%d", code);
     return code;
   }
-  if (!shader && !CreateComputeShader(rt.device(), &step.program, sizeof(Program), shader)) {
+  if (!step.shader &&
+      !CreateComputeShader(rt.device(), &step.program, sizeof(Program), step.shader)) {
     ZEM_LOG(kLogError, kTag, "load %s shader failed", step.name);
     return ZEM_FAILED;
   }
-  return RunPass(rt.immediate_context(), shader, {static_cast<ZEMBuffD3d&>(*in).GetSRV()},
-                 {{1, static_cast<ZEMBuffD3d&>(*out).GetUAV()}}, {sizes},
-                 GroupsFor(to.dim(), step.program.group));
+  const auto run = [&](std::initializer_list<ID3D11ShaderResourceView*> reads) {
+    return RunPass(rt.immediate_context(), step.shader, reads,
+                   {{1, static_cast<ZEMBuffD3d&>(*out).GetUAV()}}, {step.sizes},
+                   GroupsFor(to.dim(), step.program.group));
+  };
+  ID3D11ShaderResourceView* source = static_cast<ZEMBuffD3d&>(*in).GetSRV();
+  return step.numbers ? run({source, step.numbers->weight_srv, step.numbers->bias_srv})
+                      : run({source});
 }
 
 }  // namespace
 
+bool DeconvolutionOnDevice::ComputesInParts() const {
+  constexpr int kMostSide = 4096;  // places are counted in 32 bits
+  const bool spread = stride_h_ > 1 || stride_w_ > 1;
+  return spread && stride_h_ <= kernel_h_ && stride_w_ <= kernel_w_ && !cache_on_w_ &&
+         !cache_on_h_ && std::max({kernel_h_, kernel_w_, pad_y_, pad_x_}) <= kMostSide && conv_ &&
+         HasWeights(*conv_) && IsDenseOrDepthwise(MatrixOf(*conv_));
+}
+
+// What fails here shows in the passes.
 ZEMErrorCode_ DeconvolutionOnDevice::SyncParamToDev() {
   ZEMDeconvolution::SyncParamToDev();
+  const std::shared_ptr<ZEMRTResourceD3D> device = DeviceOf(*this);
+  if (!device || !ComputesInParts()) return ZEM_OK;
+  ConvNumbers numbers(*conv_);
+  static_cast<ConvGeometry&>(numbers.matrix) = {kernel_h_, kernel_w_, stride_h_, stride_w_, pad_y_,
+                                                pad_x_,    1,         1,         group_};
+  std::vector<float> weights = PackDeconvParts(numbers.matrix, numbers.weights);
+  if (type_ == ZEM_D3D_FP16)
+    CutToHalfPrecision(weights.data(), weights.data(), std::ssize(weights));
+  ConvViews& views = device_params_.On(*device).parts;
+  LogConvUpload(UploadFloats(*device, weights, views.weight_srv), "", kTag);
+  LogConvUpload(views.UploadChannels(*device, numbers, type_), ".bias", kTag);
+  views.UploadMatrix(*device, numbers);
   return ZEM_OK;
+}
+
+ZEMErrorCode_ DeconvolutionOnDevice::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
+                                             Tensors& inputs, Tensors& outputs) {
+  if (!ComputesInParts() || MatrixOf(*conv_).inputs != inputs[0]->c())
+    return ZEMDeconvolution::Forward(rt, shape_only, inputs, outputs);
+  ZEMErrorCode_ code = CheckInput(inputs[0]->dim());
+  if (code == ZEM_OK) code = GenerateBlobData(type_, rt, shape_only, inputs, outputs);
+  if (code != ZEM_OK || shape_only) return code;
+  const std::shared_ptr<ZEMRTResourceD3D> device = WithDevice(rt);
+  if (!device) return ZEM_FAILED;
+  DeviceParamDeconvolution& state = device_params_.On(*device);
+  const Step step = {kDeconvPartsProgram, "deconv", state.shader, state.parts.matrix_buffer,
+                     &state.parts};
+  return RunStep(*device, step, type_, *inputs[0], *outputs[0]);
 }
 
 ZEMErrorCode_ DeconvolutionOnDevice::CreateHelperConv(std::shared_ptr<ZEMConvolution>& conv) {
@@ -106,8 +147,9 @@ ZEMErrorCode_ DeconvolutionOnDevice::PreConvImpl(std::shared_ptr<ZEMRTResource> 
   if (!device) return ZEM_FAILED;
   DeviceParamDeconvolution& state = device_params_.On(*device);
   const SizeInfoBuffer sizes = {stride_w_, stride_h_, deconv_pad_w(), deconv_pad_h()};
-  return RunStep(*device, kPreConv, state.preconv_shader,
-                 state.size_info_buffer.Holding(device->device(), sizes), type_, *source, *canvas);
+  ID3D11Buffer* buffer = state.size_info_buffer.Holding(device->device(), sizes);
+  return RunStep(*device, {kPreConv, "preconv", state.preconv_shader, buffer}, type_, *source,
+                 *canvas);
 }
 
 ZEMErrorCode_ DeconvolutionOnDevice::CutConvolutionOutput(std::shared_ptr<ZEMRTResource> rt,
@@ -126,9 +168,9 @@ ZEMErrorCode_ DeconvolutionOnDevice::CutConvolutionOutput(std::shared_ptr<ZEMRTR
     return code;
   }
   DeviceParamDeconvolution& state = device_params_.On(*device);
-  return RunStep(*device, kCut, state.cut_shader,
-                 state.output_size_info.Holding(device->device(), OutputSizeInfo{pad_x_, pad_y_}),
-                 type_, *uncut, *output);
+  ID3D11Buffer* buffer =
+      state.output_size_info.Holding(device->device(), OutputSizeInfo{pad_x_, pad_y_});
+  return RunStep(*device, {kCut, "setvalue", state.cut_shader, buffer}, type_, *uncut, *output);
 }
 
 }  // namespace zem

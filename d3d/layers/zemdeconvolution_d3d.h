@@ -1,6 +1,6 @@
 #pragma once
 
-#include "d3d/zemlayer_d3d.h"
+#include "d3d/layers/device_conv.h"
 #include "zem/layers/cpu/zemdeconvolution.h"
 
 namespace zem {
@@ -10,12 +10,16 @@ struct DeviceParamDeconvolution : DeviceParam {
   ConstantBuffer output_size_info;
   Ref<ID3D11ComputeShader> preconv_shader;
   Ref<ID3D11ComputeShader> cut_shader;
+  ConvViews parts;  // of the base's shader
 };
 
 // The twin's three steps on textures. The canvas of a stream is filled by the twin, which keeps
-// what one chunk leaves for the next.
+// what one chunk leaves for the next. Where the canvas would be mostly 0, one pass over the input
+// stands for all three (deconv_parts.h).
 class DeconvolutionOnDevice : public ZEMDeconvolution {
  public:
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
   ZEMErrorCode_ SyncParamToDev() override;
   ZEMDataType_ perfer_input_data_type() override { return type_; }
 
@@ -31,6 +35,8 @@ class DeconvolutionOnDevice : public ZEMDeconvolution {
                                      std::shared_ptr<ZEMTensor> output) override;
 
  private:
+  bool ComputesInParts() const;
+
   ZEMDataType_ type_;
   PerDevice<DeviceParamDeconvolution> device_params_;
 };

@@ -20,39 +20,36 @@ struct EpsInfoBuffer {
 // One walk is enough: distances from the first texel are summed, in double. They are all 0 in a
 // flat plane, and small where a mean is large.
 void Measure(ProgramPass& pass) {
-  constexpr int kSums = 16;  // four texels, which don't wait for each other
+  using Doubles [[gnu::vector_size(32)]] = double;
+  constexpr int kSums = 4;  // which don't wait for each other
   const DeviceView& in = pass.bound.t[0];
-  const int count = 4 * in.width;
-  float* spare = pass.Scratch(count);
+  float* spare = pass.Scratch(4 * in.width);
   for (int z = pass.z.first; z < pass.z.end; ++z) {
-    double origin[kSums], sums[kSums] = {}, squares[kSums] = {};
     const float* row = in.Read(0, z, 4, spare);
-    for (int i = 0; i < kSums; ++i) origin[i] = row[i % 4];
-    const auto add = [&](int i, float value) {
-      const double distance = value - origin[i];
+    const Doubles origin = {row[0], row[1], row[2], row[3]};
+    Doubles sums[kSums] = {}, squares[kSums] = {};
+    const auto add = [&](int i, const float* texel) {
+      const Doubles distance = Doubles{texel[0], texel[1], texel[2], texel[3]} - origin;
       sums[i] += distance;
       squares[i] += distance * distance;
     };
     for (int y = 0; y < in.height; ++y) {
-      row = in.Read(y, z, count, spare);
-      int x = 0;
-      for (; x + kSums <= count; x += kSums) {
+      row = in.Read(y, z, 4 * in.width, spare);
+      const float* const end = row + 4 * in.width;
+      for (; end - row >= 4 * kSums; row += 4 * kSums) {
 #pragma GCC unroll kSums
-        for (int i = 0; i < kSums; ++i) add(i, row[x + i]);
+        for (int i = 0; i < kSums; ++i) add(i, row + 4 * i);
       }
-      for (; x < count; x += 4) {
-#pragma GCC unroll 4
-        for (int i = 0; i < 4; ++i) add(i, row[x + i]);
-      }
+      for (; row < end; row += 4) add(0, row);
     }
-    const auto average = [&](const double* of) {
-      return (of[0] + of[4] + of[8] + of[12]) / (1.0 * in.width * in.height);
-    };
+    const double count = 1.0 * in.width * in.height;
+    const Doubles mean = (sums[0] + sums[1] + sums[2] + sums[3]) / count;
+    const Doubles variance =
+        (squares[0] + squares[1] + squares[2] + squares[3]) / count - mean * mean;
     float mean_var[8];
     for (int i = 0; i < 4; ++i) {
-      const double mean = average(sums + i);
-      mean_var[i] = origin[i] + mean;
-      mean_var[4 + i] = std::max(average(squares + i) - mean * mean, 0.0);
+      mean_var[i] = origin[i] + mean[i];
+      mean_var[4 + i] = variance[i] < 0 ? 0 : variance[i];
     }
     pass.bound.u[1].Store(0, z, 8, mean_var);
   }

@@ -31,7 +31,7 @@ void RunBlock(ProgramPass& pass) {
   const Bindings& bound = pass.bound;
   const DeviceView& in = bound.t[0];
   const DeviceView out = RowsOf(bound.u[0], pass.y);
-  Convolve(pass, bound.Constants<MatrixBuffer>(0), bound.t + 1, in, out);
+  Convolve(pass, bound.Constants<MatrixBuffer>(0), bound.t + 1, in, pass.y.first, out);
 
   const auto conv = bound.Constants<MatrixBuffer>(1);
   const bool begins_a_slice = conv.inputs % 4 == 0;
@@ -44,7 +44,7 @@ void RunBlock(ProgramPass& pass) {
     second.depth_pitch = second.row_pitch * second.height;
     second.data = pass.Scratch<uint8_t>(second.depth_pitch * second.depth);
   }
-  Convolve(pass, conv, bound.t + 4, in, second);
+  Convolve(pass, conv, bound.t + 4, in, pass.y.first, second);
   if (begins_a_slice) return;
   (out.holds_floats() ? Append<float> : Append<uint16_t>)(second, out, conv.inputs);
 }

@@ -71,7 +71,7 @@ template <class I, int O, int N, class Source>
     for (int o = 0; o < O; ++o) {
       ApplyToChannel<I>(j.last, to.channel + o, sums[o]);
       if (o < to.outputs) continue;
-      // Weights of 0 aren't enough: an input may be infinite, and a bound above 0.
+        // Weights of 0 aren't enough: an input may be infinite, and a bound above 0.
 #pragma GCC unroll 16
       for (int v = 0; v < N; ++v) sums[o][v] = I::Set(0);
     }
@@ -124,7 +124,8 @@ ZEM_ALWAYS_INLINE void TurnTexels(const T* from, int width, int channels, float*
     }
   };
   int x = 0;
-  for (; x + I::kLanes <= width; x += I::kLanes) turn(x, [=](int at) { return X::Load(from + at); });
+  for (; x + I::kLanes <= width; x += I::kLanes)
+    turn(x, [=](int at) { return X::Load(from + at); });
   if (x < width) turn(x, [=](int at) { return X::LoadWithin(from, at, width); });
 }
 
@@ -155,7 +156,7 @@ void TurnStrip(const TexelJob& j, const StripLayout& l, int first, int count, fl
       for (int k = 0; k < channels; ++k) PackZeros<I>(j, l, j.pad_x, to + k * l.plane);
       TurnTexels<I>(from, j.in.w, channels, to + j.pad_x, l.plane);
       for (int k = 0; k < channels; ++k)
-        PackZeros<I>(j, l, j.pad_x, to + k * l.plane + j.pad_x + j.in.w);
+        PackZeros<I>(j, l, columns - j.pad_x - j.in.w, to + k * l.plane + j.pad_x + j.in.w);
     }
   }
 }
@@ -201,7 +202,8 @@ void TexelPoints(const TexelJob& j, float* scratch) {
     const int columns = static_cast<int>(Min(all - t, kPanel<I>));
     (InHalves(j) ? TurnPanel<I, HalfTexel> : TurnPanel<I, FloatTexel>)(j, t, columns, scratch);
     EightTexels eights[kPanel<I> / 8];
-    for (int x = 0; x < kPanel<I>; x += 8) eights[x / 8] = {t + x, static_cast<int>(Min(columns - x, 8))};
+    for (int x = 0; x < kPanel<I>; x += 8)
+      eights[x / 8] = {t + x, static_cast<int>(Min(columns - x, 8))};
     for (int o = 0; o < j.out.c; o += I::kOutputs)
       TexelBlock<I>(columns, j.in.c, Panel{scratch, kPanel<I>}, {&j, eights, o, j.out.c - o});
   }
