@@ -149,7 +149,7 @@ class ZEMLayerD3DRaw : public Twin, protected DeviceLayer {
     if constexpr (std::derived_from<Twin, ZEMSameShapeLayer>) {
       if (!shape_only) return this->CheckAndLog(*inputs[0]);
     } else if constexpr (std::derived_from<Twin, ZEMPlanarLayer>) {
-      if (!shape_only) return this->CheckInputs(inputs);
+      if (!shape_only || this->checks_in_shape_pass()) return this->CheckInputs(inputs);
     }
     return ZEM_OK;
   }

@@ -1,6 +1,18 @@
 #include "d3d/layers/zembilinearupsample_d3d.h"
+#include "d3d/layers/zemckalphaadjust_d3d.h"
+#include "d3d/layers/zemckalphamap_d3d.h"
+#include "d3d/layers/zemckcoloradjust_d3d.h"
+#include "d3d/layers/zemcksuvdistance_d3d.h"
+#include "d3d/layers/zemckuvdistance_d3d.h"
+#include "d3d/layers/zemckuvdistancefilter_d3d.h"
+#include "d3d/layers/zemconnectcomponentslabeling_d3d.h"
+#include "d3d/layers/zemfilter_d3d.h"
+#include "d3d/layers/zemframesmooth_d3d.h"
 #include "d3d/layers/zemhsigmoid_d3d.h"
 #include "d3d/layers/zemhswish_d3d.h"
+#include "d3d/layers/zemimgfusion_d3d.h"
+#include "d3d/layers/zemlut_d3d.h"
+#include "d3d/layers/zemlutu8_d3d.h"
 #include "d3d/layers/zempower_d3d.h"
 #include "d3d/layers/zemprelu_d3d.h"
 #include "d3d/layers/zemrelu_d3d.h"
@@ -17,8 +29,18 @@ template <ZEMRunningMode_ N>
 const LayerRow kRows[] = {
     {N, 1, 1, {"Bilinearupsampling"}, MakeLayer<ZEMBilinearUnsampleD3D<N>>},
     {N, 1, 1, {"Bilinearupsampling2Size"}, MakeLayer<ZEMBilinearUnsampleD3D<N>>},
+    {N, 1, 1, {"CKAlphaAdjust"}, MakeLayer<ZEMCKAlphaAdjustD3D<N>>},
+    {N, 1, 1, {"CKAlphaMap"}, MakeLayer<ZEMCKAlphaMapD3D<N>>},
+    {N, 2, 1, {"CKColorAdjust"}, MakeLayer<ZEMCKColorAdjustD3D<N>>},
+    {N, 1, 1, {"CKSUVDistance"}, MakeLayer<ZEMCKSUVDistanceD3D<N>>},
+    {N, 1, 1, {"CKUVDistance"}, MakeLayer<ZEMCKUVDistanceD3D<N>>},
+    {N, 1, 1, {"CKUVDistanceFilter"}, MakeLayer<ZEMCKUVDistanceFilterD3D<N>>},
+    {N, 1, 1, {"ConnectComponentsLabeling"}, MakeLayer<ZEMConnectComponentsLabelingD3D<N>>},
+    {N, 1, 1, {"Filter"}, MakeLayer<ZEMFilterD3D<N>>},
+    {N, 2, 1, {"FrameSmooth"}, MakeLayer<ZEMFrameSmoothD3D<N>>},
     {N, 1, 1, {"HSigmoid"}, MakeLayer<ZEMHSigmoidD3D<N>>},
     {N, 1, 1, {"HSwish"}, MakeLayer<ZEMHSwishD3D<N>>},
+    {N, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionD3D<N>>},
     {N, 1, 1, {"Power"}, MakeLayer<ZEMPowerD3D<N>>},
     {N, 1, 1, {"PReLU"}, MakeLayer<ZEMPReLUD3D<N>>},
     {N, 1, 1, {"ReLU", "ReLUX"}, MakeLayer<ZEMReLUD3D<N>>},
@@ -29,6 +51,8 @@ const LayerRow kRows[] = {
 // Those that only modes 12 and 13 have.
 template <ZEMRunningMode_ N>
 const LayerRow kRowsOf12And13[] = {
+    {N, 1, 1, {"Lut"}, MakeLayer<ZEMLutD3D<N>>},
+    {N, 1, 1, {"Lutu8"}, MakeLayer<ZEMLutU8D3D<N>>},
     {N, 1, 1, {"TorchBn"}, MakeLayer<ZEMTorchBnD3D<N>>},
 };
 
