@@ -34,7 +34,7 @@ Formulas MakeFormulas() { return {Frame(4 * 512 * 512, 99), 512, kBeauty, kWhite
 // The whole layer against the whole formulas, and against their colour steps alone.
 void Lut(benchmark::State& state) {
   Layer layer(kMode, SetupOf("Lut", {1, 3, kHeight, kWidth}));
-  const Frame frame = Nv12();
+  Frame frame = Nv12();
   ZEMTensor& input = *layer.inputs()[0];
   input.SyncFromCustomBuff(layer.rt(), ZEM_D3D_UINT8, ZEM_UINT8_NV12, frame.data());
   std::shared_ptr<ZEMBuff> buff;
@@ -54,7 +54,7 @@ void Lut(benchmark::State& state) {
 
 void Lutu8(benchmark::State& state) {
   Layer layer(kMode, SetupOf("Lutu8", {1, 6, kHeight / 2, kWidth / 2}));
-  const Frame frame = Nv12();
+  Frame frame = Nv12();
   layer.inputs()[0]->SyncFromCustomBuff(layer.rt(), ZEM_UINT8_RAW, ZEM_UINT8_RAW, frame.data());
   const Formulas formulas = MakeFormulas();
   const auto whole = [&] { benchmark::DoNotOptimize(formulas.OnFrame(frame, kWidth, kHeight)); };

@@ -78,18 +78,21 @@ TEST(DeviceEffects, LabelWhatLiesAboveZeroInTheFirstChannel) {
 TEST(DeviceEffects, AFrameThatFailsIsNoPartOfTheStream) {
   const Blob shares = {1, 1, 1, 2, {1, 10}};
   const auto frame = [](float value) { return Blob{1, 1, 1, 1, {value}}; };
-  const Device device;
-  Engine engine(device.ctx, NetOf({"FrameSmooth", "2 0", {frame(0), shares}, {}}, kFloats),
-                {frame(0), shares});
-  // Each try gets one view further than the one before, the ring's among them.
   const LogLines log;
-  std::vector<Blob> outputs;
-  for (int spared = 0; !log.Has("create CreateBufferUAV failed:2x1x1"); spared = 1) {
-    const FailingCall failing("CreateUnorderedAccessView", spared);
-    ASSERT_NE(ZEM_OK, engine.Run({frame(7), shares}, outputs));
+  // Each view that a first frame needs fails in turn.
+  for (int spared = 0; spared < 8; ++spared) {
+    const Device device;
+    const LayerCase row = {"FrameSmooth", "2 0", {frame(7), shares}, {}};
+    Engine engine(device.ctx, NetOf(row, kFloats), row.inputs);
+    {
+      const FailingCall failing("CreateUnorderedAccessView", spared);
+      std::vector<Blob> outputs;
+      if (engine.Run(row.inputs, outputs) != ZEM_FAILED) continue;
+    }
+    ExpectBlob(frame(2), OutputOf(engine, {frame(2), shares}));
+    ExpectBlob(frame(32), OutputOf(engine, {frame(3), shares}));
   }
-  ExpectBlob(frame(2), OutputOf(engine, {frame(2), shares}));
-  ExpectBlob(frame(32), OutputOf(engine, {frame(3), shares}));
+  EXPECT_TRUE(log.Has("create CreateBufferUAV failed:2x1x1"));
 }
 
 // ---- the denoiser

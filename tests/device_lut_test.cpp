@@ -132,8 +132,8 @@ TEST(ColourTables, AnIdentityTableChangesNothing) {
 }
 
 TEST(ColourTables, GiveTheSameBytesWithoutAvx2OnOneThread) {
-  const Device three(3), one;
   for (const std::string type : {"Lut", "Lutu8"}) {
+    const Device three(3), one;
     Grader wide(three.ctx, type, 70, 48), narrow(one.ctx, type, 70, 48);
     wide.SetLevels(60, 50);
     narrow.SetLevels(60, 50);
