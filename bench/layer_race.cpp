@@ -128,6 +128,9 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
     std::vector<float> values = Values(size_t{1} * dim.n * dim.c * dim.h * dim.w);
     inputs_.push_back(test::MakeTensor(dim.n, dim.c, dim.h, dim.w));
     inputs_.back()->SyncFromCustomBuff(rt_, ZEM_FP32, ZEM_FP32, values.data());
+    if (layer_->perfer_input_data_type() == ZEM_UINT8_RAW) {
+      inputs_.back()->SyncFromCustomBuff(rt_, ZEM_UINT8_RAW, ZEM_UINT8_RAW, values.data());
+    }
     if (layer_->is_int8_layer()) MakeCodes(rt_, layer_->perfer_input_data_type(), *inputs_.back());
   }
   for (int i = 0; i < setup.outputs; ++i) outputs_.push_back(std::make_shared<ZEMTensor>());

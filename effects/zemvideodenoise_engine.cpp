@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "d3d/zemrtresource_d3d.h"
 #include "effects/video_engines.h"
+#include "effects/zemvideodenoiseimpl_d3d.h"
 #include "engine/engine_factories.h"
 #include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"
@@ -66,6 +68,9 @@ std::shared_ptr<ZEMVideoDenoiseOper> ZEMVideoDenoiseEngine::ChooseOperator(
   if (mode == ZEMRUNNINGMODE_AVX && UseAvx2()) {
     return use_v2_ ? MakeOperator<ZEMVideoDenoiseOperAVX_V2>(mode)
                    : MakeOperator<ZEMVideoDenoiseOperAVX>(mode);
+  }
+  if (mode == ZEMRUNNINGMODE_D3D_FP32 && WithDevice(ResourceOf(ctx()))) {
+    return MakeOperator<ZEMVideoDenoiseOperD3DFp32>(mode);
   }
   return use_v2_ ? MakeOperator<ZEMVideoDenoiseOper_V2>(ZEMRUNNINGMODE_C)
                  : MakeOperator<ZEMVideoDenoiseOper>(ZEMRUNNINGMODE_C);

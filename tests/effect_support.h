@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/half.h"
 #include "tests/net_harness.h"
+#include "zem/core/zempublicfunc.h"
 
 namespace zem::test {
 
@@ -12,6 +14,19 @@ namespace zem::test {
 inline Blob Picture(int n, int c, int h, int w, uint32_t seed = 1) {
   Blob blob = Noise(n, c, h, w, seed);
   for (float& value : blob.values) value = std::floor((value + 1) * 127.99f);
+  return blob;
+}
+
+// With values that lose nothing on their way into a texture of halves.
+inline Blob InHalves(Blob blob) {
+  CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
+  return blob;
+}
+
+// The device takes one image at a time.
+inline Blob ImagesFor(ZEMRunningMode_ mode, Blob blob) {
+  if (IsD3DRunningMode(mode)) blob.n = 1;
+  blob.values.resize(blob.n * blob.c * blob.h * blob.w);
   return blob;
 }
 

@@ -8,6 +8,7 @@
 #include "layers/avx/kernels/effects.h"
 #include "net/json_document.h"
 #include "tests/blob_tensor.h"
+#include "tests/device_support.h"
 #include "tests/effect_support.h"
 #include "tests/test_support.h"
 #include "zem/layers/avx/zemckuvdistance_avx.h"
@@ -19,7 +20,8 @@ namespace {
 using Color = std::array<double, 3>;
 
 constexpr char kGreen[] = R"({"r": 0, "g": 255, "b": 0, "kernel_w": 3, "kernel_h": 3})";
-const std::vector<float> kUneven = {0.1f, 0.2f, 0, -0.1f, 0.4f, 0.1f, 0.05f, 0.15f, 0.1f};
+const std::vector<float> kUneven =
+    InHalves({1, 1, 3, 3, {0.1f, 0.2f, 0, -0.1f, 0.4f, 0.1f, 0.05f, 0.15f, 0.1f}}).values;
 
 double HueOf(const Color& color) {
   const auto [r, g, b] = color;
@@ -80,16 +82,19 @@ TEST(ChromaKey, KnownValues) {
        {{1, 1, 1, 6, {-4, 0.3f, 0.5f, 0.7f, 9, NAN}}},
        {{1, 1, 1, 6, {0, 0, 90.156f, 255, 255, NAN}}},
        "",
-       ramps},
+       ramps,
+       {{{std::begin(kDeviceModes), std::end(kDeviceModes)},
+         ZEM_OK,
+         {{1, 1, 1, 6, {0, 0, 90.156f, 255, 255, 0}}}}}},
       {"CKAlphaAdjust", Ten("0.5 1e-44 1"), {{1, 1, 1, 2, {0.5f, 0.6f}}}, {{1, 1, 1, 2, {0, 255}}}},
       {"CKColorAdjust",
        Ten("0.3 0.4 0.2"),
-       {{1, 3, 1, 3, {255, 255, 10, 0, 0, 20, 0, 0, 30}}, {1, 1, 1, 4, {0.1f, 0.35f, 0.5f, 7}}},
+       {{1, 3, 1, 3, {255, 255, 10, 0, 0, 20, 0, 0, 30}}, {1, 1, 1, 4, {0.1f, 0.375f, 0.5f, 7}}},
        {{1,
          4,
          1,
          3,
-         {54.213f, 79.3114f, 10, 54.213f, 47.4364f, 20, 54.213f, 47.4364f, 30, 0, 11.26951f,
+         {54.213f, 100.32166f, 10, 54.213f, 41.76354f, 20, 54.213f, 41.76354f, 30, 0, 20.70342f,
           90.156f}}},
        "",
        ramps},
@@ -111,7 +116,8 @@ TEST(ImageEffects, EveryModeAgreesWithThePlainOne) {
       R"({"frame_len": 2, "kernel_w": 3, "kernel_h": 3, "upper": 0.9, "lower": 0.1})";
   for (const int w : {1, 3, 7, 8, 9, 50}) {
     const int h = w == 50 ? 170 : 5;  // enough to be dealt to threads
-    const Blob rgb = Picture(2, 3, h, w), map = Picture(2, 1, h, w), near = Noise(2, 1, h, w);
+    const Blob rgb = Picture(2, 3, h, w), map = Picture(2, 1, h, w),
+               near = InHalves(Noise(2, 1, h, w));
     const Blob frame = Picture(1, 1, h, w), shares = {1, 1, 1, 2, {0.75f, 0.25f}};
     const std::pair<LayerCase, double> rows[] = {
         {{"CKUVDistance", Ten("30 200 90"), {rgb}, {}}, 2e-4},
@@ -129,10 +135,11 @@ TEST(ImageEffects, EveryModeAgreesWithThePlainOne) {
     };
     for (const auto& entry : rows) {
       SCOPED_TRACE(entry.first.type + ", width " + std::to_string(w));
-      const Blob plain = OutputOf(entry.first, ZEMRUNNINGMODE_C);
       InEachMode([&](const TestedMode& tested) {
         if (tested.mode == ZEMRUNNINGMODE_C) return;
-        ExpectBlob(plain, OutputOf(entry.first, tested.mode, w == 50 ? 3 : 1),
+        LayerCase row = entry.first;
+        for (Blob& input : row.inputs) input = ImagesFor(tested.mode, input);
+        ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_C), OutputOf(row, tested.mode, w == 50 ? 3 : 1),
                    std::max(entry.second, tested.tolerance));
       });
     }

@@ -57,8 +57,8 @@ TEST(Filter, UsesItsWeightsWithTapsMirroredAboutThePixel) {
   const int shapes[][4] = {{3, 3, 4, 21}, {5, 5, 6, 20}, {4, 2, 3, 13}, {1, 7, 9, 9},
                            {7, 7, 2, 3},  {3, 3, 1, 1},  {5, 3, 3, 5}};
   for (const auto& [kernel_w, kernel_h, h, w] : shapes) {
-    const Blob in = Noise(2, 2, h, w);
-    const std::vector<float> weights = Noise(1, 1, kernel_h, kernel_w, 2).values;
+    const Blob in = InHalves(Noise(2, 2, h, w));
+    const std::vector<float> weights = InHalves(Noise(1, 1, kernel_h, kernel_w, 2)).values;
     rows.push_back({"Filter",
                     std::to_string(kernel_w) + " " + std::to_string(kernel_h),
                     {in},
@@ -183,7 +183,7 @@ TEST(Labeling, AgreesWithAFloodFill) {
     const Context ctx = tested.context(1);
     for (const auto& [h, w, level] :
          {std::tuple{3, 5, 0.0f}, {70, 100, -0.2f}, {70, 100, 0.3f}, {9, 1, -0.5f}}) {
-      Blob map = Noise(2, 1, h, w);
+      Blob map = ImagesFor(tested.mode, Noise(2, 1, h, w));
       for (float& value : map.values) value = value > level;
       Engine engine(ctx, NetOf({"ConnectComponentsLabeling", "", {map}, {}}, tested.mode), {map});
       ExpectBlob(FloodFill(map), OutputOf(engine, {map}), 0);

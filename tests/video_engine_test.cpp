@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/device_support.h"
 #include "tests/test_support.h"
 #include "tests/video_support.h"
 #include "zem/config/tea.h"
@@ -185,6 +186,31 @@ TEST(VideoEngineThread, ALooperSideWithoutItsDevice) {
   ASSERT_EQ(0, ZEMVideoDenoiseEngineComplexCreate(ctx.handle(), 8, 8, 1, kDevice, kPlain, false,
                                                   true, &made));
   EXPECT_EQ(Frame(64, 99), Denoised({made, ZEMVideoDenoiseEngineDestroy}, frame));
+}
+
+TEST(VideoEngineThread, TheDeviceServesAComplexContextUntilItFails) {
+  const KVConfig key("enable_software_device", "1");
+  ZEMInitParam_* device = nullptr;
+  ZEMGetInitParam4D3D(2, 0, &device);
+  const Context ctx = Complex(device, CpuParam());
+  void* made = nullptr;
+  ASSERT_EQ(0, ZEMVideoDenoiseEngineComplexCreate(ctx.handle(), 33, 35, 1, kDevice, kPlain, false,
+                                                  true, &made));
+  const EngineHandle engine = {made, ZEMVideoDenoiseEngineDestroy};
+  std::mt19937 random;
+  const auto next = [&] { return NoisyFrame(33, 35, 3, random, [](int x, int) { return x; }); };
+  BilateralDenoiseFormulas<double> formulas(33, 35);
+  for (int i = 0; i < 3; ++i) {
+    Frame frame = next();
+    const Frame out = Denoised(engine, frame);
+    formulas.Process(frame);
+    ExpectWithinOne(frame, out);
+  }
+  const FailingCall failing("Map");
+  Frame frame = next();
+  const Frame out = Denoised(engine, frame);
+  DenoiseFormulas(33, 35, false).Process(frame);
+  EXPECT_EQ(frame, out);
 }
 
 // ---- usage reports

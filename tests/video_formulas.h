@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <random>
@@ -98,6 +99,55 @@ class DenoiseFormulas {
   Frame smoothed_;
   int frames_ = 0;
   float mean_sum_ = 0, noise_ = 0, q_ = 0.1f;
+};
+
+// The device's denoiser.
+template <typename Real>
+class BilateralDenoiseFormulas {
+ public:
+  BilateralDenoiseFormulas(int width, int height)
+      : width_(width), height_(height), pixels_(width * height) {}
+
+  void Process(Frame& f) {
+    const Frame in = f;
+    for (int i = 0; i < width_ * height_; ++i) {
+      auto& [previous, r, k, estimate, variance] = pixels_[i];
+      const Real b = Blurred(in, i % width_, i / width_);
+      const Real d = previous - b;
+      previous = b;
+      r = r / (k + 1) + 1;
+      const Real q = Real(0.15) * d * d + variance;
+      k = q / ((1 - std::sqrt(std::sqrt(std::abs(d) * Real(0.00392157)))) * r + q);
+      estimate = (1 - k) * (k * (in[i] - estimate) + estimate) + k * b;
+      variance = q * (1 - k);
+      f[i] = std::clamp<Real>(estimate, 0, 255);
+    }
+  }
+
+ private:
+  static int Tap(int at, int offset, int size) {
+    const bool inside = at + offset >= 0 && at + offset < size;
+    return inside ? at + offset : std::clamp(at - offset, 0, size - 1);
+  }
+
+  Real Blurred(const Frame& f, int x, int y) const {
+    constexpr Real kFall = -0.0288539;
+    const Real c = f[y * width_ + x];
+    Real sum = 0, weight = 0;
+    for (int dx = -5; dx <= 5; ++dx) {
+      for (int dy = -5; dy <= 5; ++dy) {
+        const Real p = f[Tap(y, dy, height_) * width_ + Tap(x, dx, width_)];
+        const Real w =
+            std::exp2(kFall * (dx * dx + dy * dy)) * std::exp2(kFall * (c - p) * (c - p));
+        sum += w * p;
+        weight += w;
+      }
+    }
+    return sum / weight;
+  }
+
+  int width_, height_;
+  std::vector<std::array<Real, 5>> pixels_;
 };
 
 class LowLightFormulas {

@@ -33,6 +33,17 @@ inline Frame Denoised(const EngineHandle& engine, Frame frame) {
   return frame;
 }
 
+// And seldom that: a value has to lie next to a step to fall on its other side.
+inline void ExpectWithinOne(const Frame& expected, const Frame& actual) {
+  ASSERT_EQ(expected.size(), actual.size());
+  size_t off = 0;
+  for (size_t i = 0; i < expected.size(); ++i) {
+    ASSERT_NEAR(expected[i], actual[i], 1) << "byte " << i;
+    off += expected[i] != actual[i];
+  }
+  EXPECT_LE(off, 2 + expected.size() / 20);
+}
+
 inline Frame Brightened(const EngineHandle& engine, Frame frame, float strength = 1) {
   uint8_t enhanced = 7;
   void* inputs[] = {frame.data(), &strength};

@@ -1,5 +1,6 @@
 #include "d3d/layers/device_conv.h"
 
+#include "layers/avx/conv_state.h"
 #include "layers/avx/last_step.h"
 #include "platform/half.h"
 
@@ -19,9 +20,7 @@ Upload UploadAsFloats(ZEMRTResourceD3D& rt, std::span<const float> values,
 }  // namespace
 
 MatrixBuffer MatrixOf(const ZEMConvolution& conv) {
-  MatrixBuffer matrix = {{conv.kernel_h(), conv.kernel_w(), conv.stride_h(), conv.stride_w(),
-                          std::max(conv.pad_y(), 0), std::max(conv.pad_x(), 0), conv.dilate_y(),
-                          conv.dilate_x(), conv.group()}};
+  MatrixBuffer matrix = {GeometryOf(conv)};
   matrix.outputs = conv.output_channel();
   if (matrix.outputs > 0 && matrix.outputs % matrix.group == 0) {
     matrix.inputs =
@@ -111,7 +110,8 @@ bool ConvViews::UploadMatrix(ZEMRTResourceD3D& rt, const ConvNumbers& numbers) {
 }
 
 bool LogConvUpload(Upload upload, const char* what, const LogPlace& place) {
-  constexpr const char* kSteps[] = {"", "CreateRGBATexture", "UpdateD3dRGBAConvWeight", "CreateSRV"};
+  constexpr const char* kSteps[] = {"", "CreateRGBATexture", "UpdateD3dRGBAConvWeight",
+                                    "CreateSRV"};
   if (upload == Upload::kDone) return true;
   ZEM_LOG_AT(kLogError, place, "%s%s.fail", kSteps[static_cast<int>(upload)], what);
   return false;

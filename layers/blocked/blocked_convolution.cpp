@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "layers/avx/conv_state.h"
 #include "layers/avx/last_step.h"
 #include "layers/blocked/conv_accelerator.h"
 
@@ -44,10 +45,7 @@ BlockedConvolution<kLanes>::~BlockedConvolution() = default;
 template <int kLanes>
 BlockedConvParam BlockedConvolution<kLanes>::PresentParam() const {
   BlockedConvParam param = {};
-  static_cast<ConvGeometry&>(param) = {
-      this->kernel_h_, this->kernel_w_,           this->stride_h_,
-      this->stride_w_, std::max(this->pad_y_, 0), std::max(this->pad_x_, 0),
-      this->dilate_y_, this->dilate_x_,           this->group_};
+  static_cast<ConvGeometry&>(param) = GeometryOf(*this);
   param.output_channel = this->output_channel_;
   param.has_bias = this->has_bias_;
   if (param.output_channel > 0 && param.taps() > 0) {

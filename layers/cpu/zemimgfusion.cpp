@@ -12,29 +12,23 @@ constexpr int kColours = 3;
 
 LogPlace ZEMImgFusion::log_place() const { return kTag; }
 
-ZEMErrorCode_ ZEMImgFusion::ForwardInplace(std::shared_ptr<ZEMRTResource>, bool, Tensors&) {
-  return ZEM_NOT_SUPPORTED;
-}
-
-ZEMErrorCode_ ZEMImgFusion::GetOutputblobDimension(int, ZEMBlobDimension_& dim,
-                                                   const Tensors& inputs) {
-  dim = inputs[0]->dim();
-  dim.c = kColours;
-  return ZEM_OK;
-}
+int ZEMImgFusion::OutputChannels(int) const { return kColours; }
 
 ZEMErrorCode_ ZEMImgFusion::CheckInputs(const Tensors& inputs) const {
   const ZEMBlobDimension_ front = inputs[0]->dim();
   const ZEMBlobDimension_ back = inputs[1]->dim();
   const ZEMBlobDimension_ alpha = inputs[2]->dim();
+  const auto has = [this](int found, int wanted) {
+    return found == wanted || (found > wanted && takes_more_channels());
+  };
   const struct {
     bool fits;
     const char* refusal;
     int found;
   } checks[] = {
       {front.c >= kColours, "input 0(Foreground) must more than 3 channel get %d", front.c},
-      {back.c == kColours, "input 1(Background) must has 3 channel get %d", back.c},
-      {alpha.c == 1, "input 2(Alpha) must has 1 channel get %d", alpha.c},
+      {has(back.c, kColours), "input 1(Background) must has 3 channel get %d", back.c},
+      {has(alpha.c, 1), "input 2(Alpha) must has 1 channel get %d", alpha.c},
       {front.n == 1, "input 0(Foreground) batch must be 1 get %d", front.n},
       {back.n == 1, "input 1(Background) batch must be 1 get %d", back.n},
       {alpha.n == 1, "input 2(Alpha) batch must be 1 get %d", alpha.n},

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "d3d/layers/effect_d3d.h"
+#include "zem/layers/cpu/zemckuvdistance.h"
+
+namespace zem {
+
+extern const ShaderTable ckuvdistance_rgba_shader_info;
+
+template <int N>
+class ZEMCKUVDistanceD3D : public ZEMEffectD3D<ZEMCKUVDistance, N, &ckuvdistance_rgba_shader_info> {
+ protected:
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamEffect& state) override {
+    return pass.Run({pass.in.GetSRV()}, {{0, pass.out.GetUAV()}},
+                    {state.param_buffer.Holding(pass.device(), this->key())});
+  }
+};
+
+}  // namespace zem
