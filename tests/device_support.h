@@ -11,7 +11,7 @@ inline constexpr ZEMRunningMode_ kDeviceModes[] = {ZEMRUNNINGMODE_D3D_FP32, ZEMR
                                                    ZEMRUNNINGMODE_D3D_TEX3D_FP32,
                                                    ZEMRUNNINGMODE_D3D_TEX3D_FP16};
 
-// For rows with long sums, in which all that halves cut off would add up.
+// With values that lose nothing on their way into a texture of halves.
 inline Blob InHalves(Blob blob) {
   CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
   return blob;

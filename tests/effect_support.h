@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/half.h"
+#include "tests/device_support.h"
 #include "tests/net_harness.h"
 #include "zem/core/zempublicfunc.h"
 
@@ -14,12 +15,6 @@ namespace zem::test {
 inline Blob Picture(int n, int c, int h, int w, uint32_t seed = 1) {
   Blob blob = Noise(n, c, h, w, seed);
   for (float& value : blob.values) value = std::floor((value + 1) * 127.99f);
-  return blob;
-}
-
-// With values that lose nothing on their way into a texture of halves.
-inline Blob InHalves(Blob blob) {
-  CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
   return blob;
 }
 
