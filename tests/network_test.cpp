@@ -207,15 +207,16 @@ void CheckOnDevice(const Network& network, const std::array<Blob, 2>& pictures,
 // Mode 13 comes close to its limit: it cuts its weights, so the errors of all layers lean one way.
 TEST(Network, GivesOnTheDeviceWhatTheProcessorGives) {
   CheckOnDevice(Enlarger(), {Noise(1, 3, 10, 13, 1), Noise(1, 3, 17, 28, 2)});
+}
 
-  TEST(Network, StaysOnTheDevice) {
-    CheckOnDevice(Segmenter(), {Noise(1, 3, 10, 12, 1), Noise(1, 3, 18, 28, 2)},
-                  [](const Engine& engine, ZEMRunningMode_ mode) {
-                    // Modes 12 and 13 leave the softmax, and so its input and its output, to the
-                    // processor.
-                    EXPECT_EQ(mode <= ZEMRUNNINGMODE_D3D_FP16 ? 2 : 0, TensorsOnProcessor(engine));
-                  });
-  }
+TEST(Network, StaysOnTheDevice) {
+  CheckOnDevice(Segmenter(), {Noise(1, 3, 10, 12, 1), Noise(1, 3, 18, 28, 2)},
+                [](const Engine& engine, ZEMRunningMode_ mode) {
+                  // Modes 12 and 13 leave the softmax, and so its input and its output, to the
+                  // processor.
+                  EXPECT_EQ(mode <= ZEMRUNNINGMODE_D3D_FP16 ? 2 : 0, TensorsOnProcessor(engine));
+                });
+}
 
 }  // namespace
 }  // namespace zem::test
