@@ -118,8 +118,8 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
   if (IsInt8RunningMode(mode) || IsUint8RunningMode(mode) || IsWtInt8ActFp32RunningMode(mode))
     LoadScales(*layer_, mode, setup);
   const std::vector<float> weights = Values(setup.weights);
-  std::istringstream file(
-      std::string(reinterpret_cast<const char*>(weights.data()), weights.size() * sizeof(float)));
+  std::istringstream file(setup.file + std::string(reinterpret_cast<const char*>(weights.data()),
+                                                   weights.size() * sizeof(float)));
   Require(layer_->LoadBin(file), "LoadBin of " + setup.type);
   Require(layer_->SyncParamToDev(), "SyncParamToDev of " + setup.type);
 

@@ -24,6 +24,7 @@ class Layer {
     int64_t weights = 0;  // floats in its file, at least
     int outputs = 1;
     int threads = 1;
+    std::string file = {};  // what stands in front of those floats
   };
 
   Layer(ZEMRunningMode_ mode, const Setup& setup);

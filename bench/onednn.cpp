@@ -10,9 +10,12 @@ using dnnl::memory;
 constexpr auto kInference = dnnl::prop_kind::forward_inference;
 
 void OneDnn::Require(Isa isa) {
-  const bool is_avx2 = dnnl::get_effective_cpu_isa() == dnnl::cpu_isa::avx2;
-  if (is_avx2 == (isa == Isa::kAvx2)) return;
-  throw std::runtime_error(is_avx2 ? "needs oneDNN with AVX-512" : "needs ONEDNN_MAX_CPU_ISA=AVX2");
+  const dnnl::cpu_isa set = dnnl::get_effective_cpu_isa();
+  const Isa found = set == dnnl::cpu_isa::avx2        ? Isa::kAvx2
+                    : set == dnnl::cpu_isa::avx2_vnni ? Isa::kAvxVnni
+                                                      : Isa::kAvx512;
+  if (found != isa)
+    throw std::runtime_error("needs another ONEDNN_MAX_CPU_ISA: see scripts/bench.sh");
 }
 
 const dnnl::engine& OneDnn::engine() {

@@ -7,7 +7,8 @@
 #include "zem_core.h"
 
 // The peer, on one thread. Its instruction set is fixed for a process: scripts/bench.sh runs the
-// rows with "vs_avx2" in their name under ONEDNN_MAX_CPU_ISA=AVX2, and all others without.
+// rows with "vs_avx2" in their name under ONEDNN_MAX_CPU_ISA=AVX2, "vs_avx_vnni" likewise, and all
+// others without.
 namespace zem::bench {
 
 struct ConvShape {
@@ -19,7 +20,7 @@ struct ConvShape {
 class OneDnn {
  public:
   using Type = dnnl::memory::data_type;
-  enum class Isa { kAvx2, kAvx512 };
+  enum class Isa { kAvx2, kAvxVnni, kAvx512 };
 
   // Throws unless oneDNN runs with these instructions in this process.
   static void Require(Isa isa);

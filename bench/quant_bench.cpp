@@ -12,6 +12,7 @@ namespace {
 
 void AddLayerRow(const std::string& name, ZEMRunningMode_ mode, const Layer::Setup& setup) {
   AddRow("Quant/" + name, [=](benchmark::State& state) {
+    const test::RuledOut plain_roads({ZEMRUNNINGMODE_AVX});
     Layer quantised(mode, setup);
     Layer plain(ZEMRUNNINGMODE_C, setup);
     Race(state, [&] { quantised.Run(); }, {{"fp32", [&] { plain.Run(); }}});

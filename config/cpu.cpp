@@ -49,7 +49,11 @@ CpuRegisters ReadCpuRegisters() {
   }
   // Without these bits the instruction that reads XCR0 is illegal.
   if ((registers.ecx1 & kXsaveOsxsaveAvx) == kXsaveOsxsaveAvx) registers.xcr0 = ReadXcr0();
-  if (__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx)) registers.ebx7 = ebx;
+  if (__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx)) {
+    registers.ebx7 = ebx;
+    registers.ecx7 = ecx;
+    if (eax >= 1 && __get_cpuid_count(7, 1, &eax, &ebx, &ecx, &edx)) registers.eax7_1 = eax;
+  }
   return registers;
 }
 
@@ -73,6 +77,8 @@ CpuFeatures FeaturesOf(const CpuRegisters& r) {
       .avx512pf = avx512 && bit(r.ebx7, 26),
       .avx512er = avx512 && bit(r.ebx7, 27),
       .avx512cd = avx512 && bit(r.ebx7, 28),
+      .avx_vnni = avx && bit(r.eax7_1, 4),
+      .avx512_vnni = avx512 && bit(r.ebx7, 30) && bit(r.ecx7, 11),
   };
 }
 

@@ -11,11 +11,14 @@ struct CpuRegisters {
   uint32_t edx1 = 0;
   uint32_t ebx7 = 0;  // CPUID leaf 7
   uint64_t xcr0 = 0;  // the register states that the operating system saves
+  uint32_t ecx7 = 0;
+  uint32_t eax7_1 = 0;  // its first subleaf
 };
 
 struct CpuFeatures {
   bool mmx, sse, sse2, sse3, ssse3, sse41, sse42, avx, avx2, fma;
   bool avx512f, avx512pf, avx512er, avx512cd;
+  bool avx_vnni, avx512_vnni;  // dot products of bytes; the latter with the other byte instructions
 };
 
 CpuRegisters ReadCpuRegisters();

@@ -19,6 +19,10 @@ bool UseAvx512() {
          IsAllowed(ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32);
 }
 
+bool UseAvxVnni() { return ZEMDevInfo::IsSupportAVXVNNIInner() && UseAvx2(); }
+
+bool UseAvx512Vnni() { return ZEMDevInfo::IsSupportAVX512VNNIInner() && UseAvx512(); }
+
 bool UseBlocks(ZEMDataType_ type) {
   if (type == ZEM_FP32_NC16X) return UseAvx512();
   if (type == ZEM_FP32_NC4HW4) return UseAvx2();

@@ -37,6 +37,8 @@ bool ZEMDevInfo::_support_avx512f = false;
 bool ZEMDevInfo::_support_avx512pf = false;
 bool ZEMDevInfo::_support_avx512er = false;
 bool ZEMDevInfo::_support_avx512cd = false;
+bool ZEMDevInfo::_support_avx_vnni = false;
+bool ZEMDevInfo::_support_avx512_vnni = false;
 bool ZEMDevInfo::_support_neon_sdot_udot = false;
 
 void ZEMDevInfo::CheckSimdX86() {
@@ -58,6 +60,8 @@ void ZEMDevInfo::CheckSimdX86() {
     _support_avx512pf = found.avx512pf;
     _support_avx512er = found.avx512er;
     _support_avx512cd = found.avx512cd;
+    _support_avx_vnni = found.avx_vnni;
+    _support_avx512_vnni = found.avx512_vnni;
     _check_simdx86.store(false, std::memory_order_release);
     ZEM_LOG(kLogInfo, kTag,
             "_support_mmx[%d], _support_sse[%d], _support_sse2[%d], _support_sse3[%d], "
@@ -84,6 +88,8 @@ bool ZEMDevInfo::IsSupportAVX512FInner() { return Checked(_support_avx512f); }
 bool ZEMDevInfo::IsSupportAVX512PFInner() { return Checked(_support_avx512pf); }
 bool ZEMDevInfo::IsSupportAVX512ERInner() { return Checked(_support_avx512er); }
 bool ZEMDevInfo::IsSupportAVX512CDInner() { return Checked(_support_avx512cd); }
+bool ZEMDevInfo::IsSupportAVXVNNIInner() { return Checked(_support_avx_vnni); }
+bool ZEMDevInfo::IsSupportAVX512VNNIInner() { return Checked(_support_avx512_vnni); }
 bool ZEMDevInfo::IsSupportNeonSDOTUDOTInner() { return _support_neon_sdot_udot; }
 
 bool ZEMDevInfo::IsSupportSSE42(ZEMUnsupportedCode_*) { return IsSupportSSE42Inner(); }

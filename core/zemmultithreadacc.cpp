@@ -141,7 +141,11 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     if (dealt == 0 || busy_.exchange(true)) {
       Run({jobs.data(), 0, jobs.size(), 1}, failure);
     } else {
-      RunShared(jobs, dealt, used, failure);
+      if (alone_) {
+        RunAlone(jobs, failure);
+      } else {
+        RunShared(jobs, dealt, used, failure);
+      }
       busy_ = false;
     }
     if (failure) std::rethrow_exception(failure);
@@ -150,11 +154,17 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
 
   void BeginRequest() override {
     if (workers_.empty()) return;
-    if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) SpreadWorkers();
+    if (!lookout_.Open()) return;
+    const bool paused = Clock::now() - ended_.load() > kLongPause;
+    const bool was_light = work_.exchange({}) < kWorthWaking;
+    light_requests_ = was_light ? std::min(light_requests_ + 1, kLightRequests) : 0;
+    alone_ = paused && light_requests_ == kLightRequests;
+    if (paused && !alone_) SpreadWorkers();
   }
   void EndRequest() override {
     if (workers_.empty()) return;
     ended_ = Clock::now();
+    alone_ = false;
     lookout_.Close();
   }
 
@@ -170,6 +180,10 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
  private:
   static constexpr std::chrono::microseconds kNearlyDone{10};
   static constexpr std::chrono::milliseconds kLongPause{2};
+  // After such a pause, waking the workers takes longer than they save of less work than this. So
+  // they sleep on where so many requests in a row have been that light.
+  static constexpr std::chrono::microseconds kWorthWaking{400};
+  static constexpr int kLightRequests = 16;
 
   void Work(size_t index) {
     Worker& self = workers_[index];
@@ -203,12 +217,29 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     return number;
   }
 
+  // Runs the caller's share of a batch of `jobs`, and counts how long all of them would take.
+  void RunOwn(const Share& share, size_t jobs, std::exception_ptr& failure) {
+    const Clock::time_point start = Clock::now();
+    Run(share, failure);
+    const double times = static_cast<double>(jobs) / (share.end - share.first);
+    work_ =
+        work_.load() + std::chrono::duration_cast<Clock::duration>((Clock::now() - start) * times);
+  }
+
+  // A request that turns out heavier gets its workers from the next batch on.
+  void RunAlone(std::vector<Job>& jobs, std::exception_ptr& failure) {
+    RunOwn({jobs.data(), 0, jobs.size(), 1}, jobs.size(), failure);
+    if (work_.load() < kWorthWaking) return;
+    alone_ = false;
+    SpreadWorkers();
+  }
+
   void RunShared(std::vector<Job>& jobs, size_t dealt, size_t used, std::exception_ptr& failure) {
     const size_t woken = std::min(used, dealt);
     batch_.Set(static_cast<int>(woken));
     call_.share = {jobs.data(), 0, dealt, used};
     const uint32_t call = Announce(woken);
-    Run({jobs.data(), dealt, jobs.size(), 1}, failure);
+    RunOwn({jobs.data(), dealt, jobs.size(), 1}, jobs.size(), failure);
 
     // Shares that nobody has begun by now belong to workers that the system keeps from running.
     const auto done = [this] { return batch_.done(); };
@@ -239,6 +270,9 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   std::atomic<Clock::time_point> ended_{Clock::time_point()};  // the last request
+  std::atomic<Clock::duration> work_{};                        // of its batches, on one thread
+  std::atomic<int> light_requests_{0};
+  std::atomic<bool> alone_{false};
   std::atomic<bool> busy_{false};
   Lookout lookout_;
   Call call_;

@@ -17,7 +17,7 @@ constexpr char kOutputCopy[] = "SyncToCustomBuff";
 
 // Copies into the host's buffers appear as layers of a type of their own.
 std::string OutputCopyName(const std::string& producer) {
-  return std::string(kOutputCopy) + "_" + producer;
+  return std::string(kOutputCopy).append("_").append(producer);
 }
 
 }  // namespace

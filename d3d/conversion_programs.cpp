@@ -145,6 +145,8 @@ void DownloadImage(ProgramPass& pass, Take take) {
 }
 
 void DownloadNv12(ProgramPass& pass) {
+  // Stores cut, and the sum for a grey may fall this much short of its whole number.
+  constexpr float kRoundingError = 1e-4f;
   const DeviceView& in = pass.bound.t[0];
   const DeviceView& frame = pass.bound.u[1];
   const int w = pass.x.size();
@@ -153,7 +155,10 @@ void DownloadNv12(ProgramPass& pass) {
     const float* g = r + w;
     const float* b = g + w;
     MapRows(
-        row, w, [](float r, float g, float b) { return 76.245f * r + 149.685f * g + 29.07f * b; },
+        row, w,
+        [](float r, float g, float b) {
+          return 76.245f * r + 149.685f * g + 29.07f * b + kRoundingError;
+        },
         r, g, b);
     frame.Store(0, 0, w, row, int64_t{y} * in.width);
     if (y % 2 != 0) return;

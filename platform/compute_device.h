@@ -10,8 +10,8 @@ namespace zem::platform {
 
 struct Adapter {
   uint32_t vendor_id = 0;
-  std::string description;      // UTF-8
-  uint64_t driver_version = 0;  // four 16-bit parts, highest first
+  std::string description = {};  // UTF-8
+  uint64_t driver_version = 0;   // four 16-bit parts, highest first
   uint32_t device_id = 0;
   uint64_t video_memory = 0;        // bytes
   uint64_t luid = 1;                // tells the adapters of one machine apart

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Builds and runs the benchmarks, or those whose names match a pattern: scripts/bench.sh [PATTERN].
-# oneDNN, the peer, keeps one instruction set for a process, so there are two runs.
+# oneDNN, the peer, keeps one instruction set for a process, so there are three runs.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 scripts/install.sh libdnnl-dev
@@ -13,5 +13,6 @@ run() {
   filter=$(sed 's/[][().*+?|]/\\&/g; s/.*/^&$/' | paste -sd '|')
   [ -z "$filter" ] || build/bin/zem_bench --benchmark_filter="$filter" --benchmark_min_time=0.1 2>/dev/null
 }
-{ grep -v vs_avx2 <<<"$names" || true; } | run
+{ grep -v vs_avx <<<"$names" || true; } | run
 { grep vs_avx2 <<<"$names" || true; } | ONEDNN_MAX_CPU_ISA=AVX2 run
+{ grep vs_avx_vnni <<<"$names" || true; } | ONEDNN_MAX_CPU_ISA=AVX2_VNNI run

@@ -138,8 +138,9 @@ class StaysInBlocks : public Blocked {};
 
 TEST_P(Blocked, ConvolvesAllChannelsAndWidths) {
   for (const int c : GetParam().channels) {
-    for (const Conv& conv : {Conv{c, 20, 1}, Conv{c, 11, 3, 1, 1}, Conv{c, c, 3, 2, 1},
-                             Conv{c, c, 3, 1, 1, c}, Conv{c, c, 5, 2, 4, c, 2}}) {
+    for (const Conv& conv :
+         {Conv{c, 20, 1}, Conv{c, 11, 3, 1, 1}, Conv{c, c, 3, 2, 1}, Conv{c, c, 3, 1, 1, c},
+          Conv{c, c, 3, 2, 1, c}, Conv{c, c, 5, 2, 4, c, 2}}) {
       Compare("Convolution", conv.Json(),
               Widths(c, 7,
                      c > 13             ? 7

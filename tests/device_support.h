@@ -6,9 +6,9 @@
 
 namespace zem::test {
 
-inline constexpr ZEMRunningMode_ kDeviceModes[] = {
-    ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_D3D_FP16, ZEMRUNNINGMODE_D3D_TEX3D_FP32,
-    ZEMRUNNINGMODE_D3D_TEX3D_FP16};
+inline constexpr ZEMRunningMode_ kDeviceModes[] = {ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_D3D_FP16,
+                                                   ZEMRUNNINGMODE_D3D_TEX3D_FP32,
+                                                   ZEMRUNNINGMODE_D3D_TEX3D_FP16};
 
 // A Direct3D context and its resource.
 struct Device {

@@ -98,6 +98,12 @@ TEST_F(DevInfo, WideRegistersNeedTheOperatingSystem) {
     EXPECT_EQ(c.avx2, found.avx2) << c.registers.xcr0;
     EXPECT_EQ(c.avx512f, found.avx512f && found.avx512cd) << c.registers.xcr0;
     EXPECT_TRUE(found.sse42 && found.fma);
+    EXPECT_FALSE(found.avx_vnni || found.avx512_vnni);
+    CpuRegisters with_dots = c.registers;
+    with_dots.ecx7 = 1u << 11;
+    with_dots.eax7_1 = 1u << 4;
+    EXPECT_EQ(c.avx, FeaturesOf(with_dots).avx_vnni) << c.registers.xcr0;
+    EXPECT_EQ(c.avx512f, FeaturesOf(with_dots).avx512_vnni) << c.registers.xcr0;
   }
 }
 

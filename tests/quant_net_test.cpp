@@ -19,6 +19,29 @@ TEST(QuantNets, GiveThePicturesOfTheirOriginals) {
   }
 }
 
+TEST(QuantNets, DoSoWithAvx2) {
+  if (!UseAvx2()) GTEST_SKIP();
+  for (const ZEMRunningMode_ mode :
+       {ZEMRUNNINGMODE_AVX2_INT8, ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32,
+        ZEMRUNNINGMODE_QAT_AVX2_UINT8}) {
+    CheckPictureNets(mode);
+  }
+  for (const char* method : {"per_channel", "per_tensor", ""}) {
+    for (const bool dynamic : {false, true}) {
+      for (const auto& [units, directions] : {std::pair{5, 2}, {12, 1}, {20, 2}}) {
+        CheckSequenceNet({ZEMRUNNINGMODE_AVX2_INT8, "LSTM", units, directions, method, dynamic,
+                          true, units == 12},
+                         0.08);
+      }
+    }
+  }
+  for (const int units : {5, 36}) {
+    CheckSequenceNet({ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32, "LSTM", units, 2}, 0.015);
+    CheckSequenceNet(
+        {.mode = ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32, .units = units, .linear = true}, 0.025);
+  }
+}
+
 TEST(QuantNets, Int8LstmFollowsItsOriginal) {
   for (const char* method : {"per_channel", "per_tensor", ""}) {
     for (const bool dynamic : {false, true}) {
@@ -37,6 +60,8 @@ TEST(QuantNets, Int8LstmFollowsItsOriginal) {
 
 TEST(QuantNets, RecurrentLayersWithInt8WeightsFollowTheirOriginals) {
   for (const int units : {5, 36}) {
+    CheckSequenceNet({kWeights, "GRU", units}, 0.015);
+    const RuledOut plain_roads({ZEMRUNNINGMODE_AVX});
     CheckSequenceNet({kWeights, "GRU", units}, 0.015);
     CheckSequenceNet({kWeights, "LSTM", units, 2}, 0.015);
     CheckSequenceNet({.mode = kWeights, .units = units, .linear = true}, 0.025);

@@ -108,6 +108,20 @@ class WithoutFma {
   bool had_;
 };
 
+// The processor seems to lack dot products of bytes.
+class WithoutVnni {
+ public:
+  WithoutVnni() { ZEMDevInfo::_support_avx_vnni = ZEMDevInfo::_support_avx512_vnni = false; }
+  ~WithoutVnni() {
+    ZEMDevInfo::_support_avx_vnni = had_;
+    ZEMDevInfo::_support_avx512_vnni = had_wide_;
+  }
+
+ private:
+  bool had_ = ZEMDevInfo::IsSupportAVXVNNIInner();
+  bool had_wide_ = ZEMDevInfo::IsSupportAVX512VNNIInner();
+};
+
 // Calls work(name) with each vector type that mode 2's kernels have on this processor.
 template <typename Work>
 void WithEachVectorType(Work work) {
@@ -117,6 +131,7 @@ void WithEachVectorType(Work work) {
     work("8 lanes");
   }
   const WithoutFma unfused;
+  const WithoutVnni no_dot_products;
   work("8 lanes, not fused");
 }
 

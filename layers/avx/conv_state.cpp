@@ -2,7 +2,21 @@
 
 #include <algorithm>
 
+#include "zem/layers/cpu/zemconvolution.h"
+
 namespace zem {
+
+ConvGeometry GeometryOf(const ZEMConvolution& layer) {
+  return {layer.kernel_h(), layer.kernel_w(),           layer.stride_h(),
+          layer.stride_w(), std::max(layer.pad_y(), 0), std::max(layer.pad_x(), 0),
+          layer.dilate_y(), layer.dilate_x(),           layer.group()};
+}
+
+bool IsModest(const ConvGeometry& g) {
+  constexpr int kMostStep = 1024, kMostPad = 1 << 20;
+  return std::max({g.stride_h, g.stride_w, g.dilate_y, g.dilate_x}) <= kMostStep &&
+         std::max({g.pad_y, g.pad_x, g.kernel_h, g.kernel_w}) < kMostPad;
+}
 
 void ConvForms::MakeFrom(const Source& from) {
   if (source == from) return;

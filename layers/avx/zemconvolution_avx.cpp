@@ -31,17 +31,10 @@ ZEMErrorCode_ ZEMConvolutionAVX::Clear() {
   return ZEMConvolution::Clear();
 }
 
-ConvGeometry ZEMConvolutionAVX::geometry() const {
-  return {kernel_h_,           kernel_w_, stride_h_, stride_w_, std::max(pad_y_, 0),
-          std::max(pad_x_, 0), dilate_y_, dilate_x_, group_};
-}
+ConvGeometry ZEMConvolutionAVX::geometry() const { return GeometryOf(*this); }
 
-// Numbers from a file may be anything. Scratch memory grows with strides and dilations, and the
-// kernels count columns in 32 bits.
 bool ZEMConvolutionAVX::TakesPlainRoad(const ZEMTensor& input) const {
-  constexpr int kMostStep = 1024, kMostPad = 1 << 20;
-  return !UseAvx2() || std::max({stride_h_, stride_w_, dilate_y_, dilate_x_}) > kMostStep ||
-         std::max({pad_y_, pad_x_, kernel_h_, kernel_w_}) >= kMostPad ||
+  return !UseAvx2() || !IsModest(geometry()) ||
          std::min({input.n(), input.c(), input.h(), input.w(), output_channel_}) == 0;
 }
 

@@ -411,8 +411,11 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
   args.column_step = int64_t{p.dilate_x} * L;
 
   constexpr int kPatch = BlockedKernels<L>::kDepthwiseRows;
-  const bool in_patches = p.kernel_h == 3 && p.kernel_w == 3 && p.stride_h == 1 &&
-                          p.stride_w == 1 && p.dilate_x == 1 && p.dilate_y == 1 && begin < end;
+  const BlockedKernels<L>& kernels = BlockedKernels<L>::Get();
+  const bool three =
+      p.kernel_h == 3 && p.kernel_w == 3 && p.dilate_x == 1 && p.dilate_y == 1 && begin < end;
+  const bool in_patches = three && p.stride_h == 1 && p.stride_w == 1;
+  const bool halving = three && p.stride_w == 2;
   // The rows whose windows lie inside, if they fill a patch.
   const Band inner = {std::max(rows.first, p.pad_y),
                       int(std::min<int64_t>(rows.end, int64_t{in.h} + p.pad_y - 2))};
@@ -420,10 +423,9 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
   for (int b = 0; b < blocks.size(); ++b) {
     for (int next = patched.first; next < patched.end; next += kPatch) {
       const int y = std::min(next, patched.end - kPatch);
-      BlockedKernels<L>::Get().depthwise3x3(in.at(0, blocks.first + b, y - p.pad_y),
-                                            in.row_stride(), out.at(0, blocks.first + b, y, begin),
-                                            out.row_stride(), end - begin,
-                                            weights + b * args.weight_block, args.bias + b * L);
+      kernels.depthwise3x3(in.at(0, blocks.first + b, y - p.pad_y), in.row_stride(),
+                           out.at(0, blocks.first + b, y, begin), out.row_stride(), end - begin,
+                           weights + b * args.weight_block, args.bias + b * L);
     }
   }
 
@@ -449,6 +451,15 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
       }
     }
     if (y >= patched.first && y < patched.end) continue;
+    if (halving && down.size() == 3) {
+      aim(begin, {0, 3});
+      for (int b = 0; b < blocks.size(); ++b) {
+        kernels.depthwise3x3_halving(args.in + b * args.in_block, args.in_row,
+                                     args.out + b * args.out_block, end - begin,
+                                     weights + b * args.weight_block, args.bias + b * L);
+      }
+      continue;
+    }
     for (int x = begin, run = 0; x < end; ++run) {
       const int pixels = runs.width + (run < runs.wider);
       Rows::DepthwiseRowKernel(blocks.size(), pixels, args.pixel_step)(aim(x, {0, p.kernel_w}));

@@ -4,8 +4,10 @@
 #include <cstring>
 #include <new>
 
+#include "layers/avx/kernels/codes.h"
 #include "layers/quant/pair_sums.h"
 #include "layers/quant/sse2_pairs.h"
+#include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/layers/cpu/zemconvolution.h"
 
@@ -69,10 +71,21 @@ __m128 LoadSums(const int32_t* sums) {
   return _mm_cvtepi32_ps(_mm_load_si128(reinterpret_cast<const __m128i*>(sums)));
 }
 
-}  // namespace
-
 // Eight sums, two registers of pairs, a weight and a product: twelve of the sixteen registers.
-void PairConvolution::SumRowPlain(const PairRow& row) { SumPairRow<Sse2Pairs, 2>(row); }
+void SumRowPlain(const PairRow& row) { SumPairRow<Sse2Pairs, 2>(row); }
+
+// Both kinds of rows are padded.
+void RoundRowPlain(const int32_t* sums, int64_t width, float scale, float divisor, int8_t* codes) {
+  const auto four = [&](int64_t x) {
+    return RoundBelow(LoadSums(sums + x) * scale / divisor, 127);
+  };
+  for (int64_t x = 0; x < width; x += 8) {
+    const __m128i words = _mm_packs_epi32(four(x), four(x + 4));
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(codes + x), _mm_packs_epi16(words, words));
+  }
+}
+
+}  // namespace
 
 void PairConvolution::Load(const ZEMConvolution& layer, int input_channels, const int8_t* codes,
                            const int32_t* bias) {
@@ -188,32 +201,22 @@ void PairConvolution::RunStrips(ZEMRTResource& rt, const Source& in, const ZEMBu
 }
 
 void PairConvolution::Run(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
-                          const ZEMBuffInt8Proxy& out, float output_scale, const float* divisors,
-                          SumRow sum_row) {
+                          const ZEMBuffInt8Proxy& out, float output_scale, const float* divisors) {
+  const bool avx2 = UseAvx2();
+  const auto round_row = avx2 ? RoundPairRowAVX2 : RoundRowPlain;
   const auto round = [&](const PairRow& row, int b, int first, int channels, int64_t y) {
-    const int64_t width = out.w;
-    const float scale = output_scale;
+    int8_t* codes = out.data + b * out.batch_stride + y * out.row_stride;
     for (int i = 0; i < channels; ++i) {
-      const int32_t* sums = row.sums + i * row.sums_stride;
-      int8_t* codes =
-          out.data + b * out.batch_stride + (first + i) * out.plane_stride + y * out.row_stride;
-      const float divisor = divisors[first + i];
-      const auto four = [&](int64_t x) {
-        return RoundBelow(LoadSums(sums + x) * scale / divisor, 127);
-      };
-      // Both kinds of rows are padded.
-      for (int64_t x = 0; x < width; x += 8) {
-        const __m128i words = _mm_packs_epi32(four(x), four(x + 4));
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(codes + x), _mm_packs_epi16(words, words));
-      }
+      round_row(row.sums + i * row.sums_stride, out.w, output_scale, divisors[first + i],
+                codes + (first + i) * out.plane_stride);
     }
   };
-  RunStrips(rt, in, out, sum_row, round);
+  RunStrips(rt, in, out, avx2 ? SumPairRowAVX2 : SumRowPlain, round);
 }
 
 void PairConvolution::Run(ZEMRTResource& rt, const ZEMBuffNhwc4UInt8Proxy& in,
                           const ZEMBuffNhwc4UInt8Proxy& out, int32_t least_sum,
-                          const float* factors, SumRow sum_row) {
+                          const float* factors) {
   const auto round = [&](const PairRow& row, int b, int first, int channels, int64_t y) {
     const __m128 least = _mm_set1_ps(least_sum);
     const float zero = out.zero_point;
@@ -243,7 +246,7 @@ void PairConvolution::Run(ZEMRTResource& rt, const ZEMBuffNhwc4UInt8Proxy& in,
       }
     }
   };
-  RunStrips(rt, in, out, sum_row, round);
+  RunStrips(rt, in, out, SumRowPlain, round);
 }
 
 }  // namespace zem

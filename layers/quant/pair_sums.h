@@ -43,14 +43,21 @@ ZEM_ALWAYS_INLINE void SumPairTile(const PairRow& row, int first_channel, int64_
   const int32_t* window = row.pairs + column;
   const int32_t* weights = row.weights + first_channel;
   for (int64_t step = 0; step < row.steps; ++step, weights += kPairBlock) {
+    const int32_t* from = window + row.offsets[step];
     Sums pairs[kVectors];
 #pragma GCC unroll 8
-    for (int v = 0; v < kVectors; ++v) {
-      __builtin_memcpy(&pairs[v], window + row.offsets[step] + v * Register::kLanes, sizeof(Sums));
-    }
+    for (int v = 0; v < kVectors; ++v)
+      __builtin_memcpy(&pairs[v], from + v * Register::kLanes, sizeof(Sums));
 #pragma GCC unroll 4
     for (int ch = 0; ch < kChannels; ++ch) {
       const Sums weight = Sums{} + weights[ch];
+      // Twelve sums leave one register too few. Left alone, g++ keeps a sum in memory, for which
+      // every step then waits; so the last pairs are read anew for each channel.
+      if constexpr (kChannels * kVectors == 12) {
+        asm volatile("" : "+r"(from));
+        __builtin_memcpy(&pairs[kVectors - 1], from + (kVectors - 1) * Register::kLanes,
+                         sizeof(Sums));
+      }
 #pragma GCC unroll 8
       for (int v = 0; v < kVectors; ++v) {
         sums[ch][v] = Register::Add(sums[ch][v], Register::Dot(pairs[v], weight));

@@ -1,4 +1,12 @@
 #include "net/layer_table.h"
+#include "zem/layers/avx/zemconvolution_avx2_nhwc4_uint8.h"
+#include "zem/layers/avx/zemeltwise_avx2_nhwc4_uint8.h"
+#include "zem/layers/avx/zemlinear_avx2_int8.h"
+#include "zem/layers/avx/zemlinear_avx2_wts_int8_act_fp32.h"
+#include "zem/layers/avx/zemlstm_avx2_int8.h"
+#include "zem/layers/avx/zemlstm_avx2_wts_int8_act_fp32.h"
+#include "zem/layers/avx/zempixelshuffle_avx2_nhwc4_uint8.h"
+#include "zem/layers/avx/zempooling_avx2_nhwc4_uint8.h"
 #include "zem/layers/quant/zembilinearupsample_int8.h"
 #include "zem/layers/quant/zemconcat_int8.h"
 #include "zem/layers/quant/zemconvolution_int8.h"
@@ -27,6 +35,10 @@ namespace {
 constexpr ZEMRunningMode_ kInt8 = ZEMRUNNINGMODE_C_INT8;
 constexpr ZEMRunningMode_ kWeights = ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32;
 constexpr ZEMRunningMode_ kUint8 = ZEMRUNNINGMODE_QAT_C_UINT8;
+// These take what they lack from the three above.
+constexpr ZEMRunningMode_ kAvxInt8 = ZEMRUNNINGMODE_AVX2_INT8;
+constexpr ZEMRunningMode_ kAvxWeights = ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32;
+constexpr ZEMRunningMode_ kAvxUint8 = ZEMRUNNINGMODE_QAT_AVX2_UINT8;
 
 // Running mode, least inputs, least outputs, type strings, class.
 const LayerRow kRows[] = {
@@ -62,6 +74,17 @@ const LayerRow kRows[] = {
     {kUint8, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseNhwc4UInt8>},
     {kUint8, 1, 1, {"PixelShuffle"}, MakeLayer<ZEMPixelShuffleNhwc4UInt8>},
     {kUint8, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingNhwc4UInt8>},
+    {kAvxInt8, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX2INT8>},
+    {kAvxInt8, 1, 1, {"LSTM", "TorchLstm"}, MakeLayer<ZEMLstmAVX2INT8>},
+    {kAvxWeights, 1, 1, {"Linear"}, MakeLayer<ZEMLinearAVX2WtsInt8ActFp32>},
+    {kAvxWeights, 1, 1, {"LSTM", "TorchLstm"}, MakeLayer<ZEMLstmAVX2WtsInt8ActFp32>},
+    {kAvxUint8, 1, 1, {"Convolution"}, MakeLayer<ZEMConvolutionAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"ConvolutionDilated"}, MakeLayer<ZEMConvolutionAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"ConvolutionIrregularKernel"}, MakeLayer<ZEMConvolutionAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"ConvolutionReLU"}, MakeLayer<ZEMConvReluAVX2Nhwc4UInt8>},
+    {kAvxUint8, 2, 1, {"Eltwise"}, MakeLayer<ZEMEltwiseAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"PixelShuffle"}, MakeLayer<ZEMPixelShuffleAVX2Nhwc4UInt8>},
+    {kAvxUint8, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingAVX2Nhwc4UInt8>},
 };
 
 }  // namespace

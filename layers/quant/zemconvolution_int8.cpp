@@ -1,5 +1,7 @@
 #include "zem/layers/quant/zemconvolution_int8.h"
 
+#include <algorithm>
+
 #include "layers/quant/codes.h"
 #include "layers/quant/convolution_steps.h"
 
@@ -12,6 +14,7 @@ constexpr char kTag[] = "zem.ZEMConvolutionINT8";
 
 ZEMErrorCode_ ZEMConvolutionINT8::LoadBin(std::istream& weights) {
   core_ = {};
+  bytes_ = {};
   ZEMErrorCode_ code = RequireTable(HasScales(weight_scale_, output_channel_), *this, kTag);
   if (code == ZEM_OK) code = RequireInt8Scales(*this, 1, 1, kTag);
   if (code != ZEM_OK) return code;
@@ -27,7 +30,17 @@ ZEMErrorCode_ ZEMConvolutionINT8::LoadBin(std::istream& weights) {
     bias_int32_[i] = LimitBias(bias_int32_[i], {weight_int8_.data() + i * row, row}, 128);
   }
   core_.Load(*this, input_channel_, weight_int8_.data(), bias_int32_.data());
+  bytes_.Prepare(source());
   return ZEM_OK;
+}
+
+ByteConvolution::Source ZEMConvolutionINT8::source() const {
+  return {*this,
+          input_channel_,
+          weight_int8_.data(),
+          bias_int32_.data(),
+          divisors_.data(),
+          ByteConvolution::kInt8};
 }
 
 ZEMErrorCode_ ZEMConvolutionINT8::ReadCodes(std::istream& weights) {
@@ -68,6 +81,8 @@ ZEMErrorCode_ ZEMConvolutionINT8::Forward(std::shared_ptr<ZEMRTResource> rt, boo
 
 void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
                                       const ZEMBuffInt8Proxy& out) {
+  if (std::min({in.n, in.h, in.w}) > 0 && bytes_.Prepare(source()))
+    return bytes_.Run(rt, source(), in, out, output_scale_[0]);
   core_.Run(rt, in, out, output_scale_[0], divisors_.data());
 }
 

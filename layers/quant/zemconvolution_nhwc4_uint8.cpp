@@ -32,24 +32,10 @@ ZEMErrorCode_ ZEMConvolutionNhwc4UInt8::LoadBin(std::istream& weights) {
 }
 
 void ZEMConvolutionNhwc4UInt8::ArrangeWeights() {
-  const int64_t taps = int64_t{kernel_h_} * kernel_w_;
-  const int64_t fours = (int64_t{input_channel_} + 3) / 4;
   const size_t row = WeightsPerChannel(*this);
-  const size_t padded = bias_int32_.size();
-  weight_packed_.assign(fours * taps * padded * 4, 0);
-  bias_adjusted_.assign(padded, 0);
-  requant_scale_.assign(padded, 0);
+  requant_scale_.assign(bias_int32_.size(), 0);
   for (int o = 0; o < output_channel_; ++o) {
-    const int8_t* codes = weight_int8_.data() + o * row;
-    int64_t sum = 0;
-    for (size_t j = 0; j < row; ++j) {
-      const int64_t i = j / taps;
-      weight_packed_[((o / 8 * taps + j % taps) * fours + i / 4) * 32 + o % 8 * 4 + i % 4] =
-          codes[j];
-      sum += codes[j];
-    }
-    bias_int32_[o] = LimitBias(bias_int32_[o], {codes, row}, 255);
-    bias_adjusted_[o] = static_cast<int32_t>(bias_int32_[o] - input_uint8_zero_point_[0] * sum);
+    bias_int32_[o] = LimitBias(bias_int32_[o], {weight_int8_.data() + o * row, row}, 255);
     requant_scale_[o] = weight_scale_[o] * input_scale_[0] / output_scale_[0];
   }
   core_.Load(*this, input_channel_, weight_int8_.data(), bias_int32_.data());

@@ -13,26 +13,28 @@ constexpr char kTag[] = "zem.ZEMEltwiseNhwc4UInt8";
 
 }  // namespace
 
+LogPlace ZEMEltwiseNhwc4UInt8::log_place() const { return kTag; }
+
 ZEMErrorCode_ ZEMEltwiseNhwc4UInt8::CheckShapes(const Tensors& inputs) const {
   if (inputs.size() != 2) {
-    ZEM_LOG(kLogError, kTag, "eltwise temporary support tensor with 2");
+    ZEM_LOG_AT(kLogError, log_place(), "eltwise temporary support tensor with 2");
     return ZEM_NOT_SUPPORTED;
   }
   const ZEMBlobDimension_ a = inputs[0]->dim();
   const ZEMBlobDimension_ b = inputs[1]->dim();
   if (a.n == b.n && a.h == b.h && a.w == b.w && (a.c == b.c || std::min(a.c, b.c) == 1))
     return ZEM_OK;
-  ZEM_LOG(kLogError, kTag, "eltwise support broadcast with channel dim only");
+  ZEM_LOG_AT(kLogError, log_place(), "eltwise support broadcast with channel dim only");
   return ZEM_NOT_SUPPORTED;
 }
 
 ZEMErrorCode_ ZEMEltwiseNhwc4UInt8::CheckInputs(const Tensors& inputs) const {
   if (oper_type_ != kSum) {
-    ZEM_LOG(kLogError, kTag, "eltwise layer support ADD Operator Only");
+    ZEM_LOG_AT(kLogError, log_place(), "eltwise layer support ADD Operator Only");
     return ZEM_NOT_SUPPORTED;
   }
   const ZEMErrorCode_ code = ZEMEltwise::CheckInputs(inputs);
-  return code == ZEM_OK ? RequireUint8Scales(*this, 2, 1, kTag) : code;
+  return code == ZEM_OK ? RequireUint8Scales(*this, 2, 1, log_place()) : code;
 }
 
 ZEMErrorCode_ ZEMEltwiseNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -41,17 +43,17 @@ ZEMErrorCode_ ZEMEltwiseNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, b
   if (code == ZEM_OK && !shape_only) code = CheckInputs(inputs);
   if (code != ZEM_OK) return code;
   code = GenerateBlobData(ZEM_NHWC4_UINT8, rt, shape_only, inputs, outputs);
-  if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "gen data failed, ret:%d", code);
+  if (code != ZEM_OK) ZEM_LOG_AT(kLogError, log_place(), "gen data failed, ret:%d", code);
   if (code != ZEM_OK || shape_only) return code;
 
   std::shared_ptr<ZEMBuff> buff;
   ZEMBuffNhwc4UInt8Proxy in[2];
   for (int i = 0; i < 2; ++i) {
-    code = OpenToRead(ZEM_NHWC4_UINT8, *inputs[i], buff, kTag);
+    code = OpenToRead(ZEM_NHWC4_UINT8, *inputs[i], buff, log_place());
     if (code != ZEM_OK) return code;
     in[i] = Uint8View(*buff, input_scale_[i] * CoefficientOf(i), input_uint8_zero_point_[i]);
   }
-  code = OpenToWrite(ZEM_NHWC4_UINT8, *outputs[0], buff, kTag);
+  code = OpenToWrite(ZEM_NHWC4_UINT8, *outputs[0], buff, log_place());
   if (code != ZEM_OK) return code;
   if (in[1].c < in[0].c) std::swap(in[0], in[1]);
   AddCodes(in[0], in[1], Uint8View(*buff, output_scale_[0], output_uint8_zero_point_[0]));

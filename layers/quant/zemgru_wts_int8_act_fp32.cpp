@@ -1,5 +1,7 @@
 #include "zem/layers/quant/zemgru_wts_int8_act_fp32.h"
 
+#include "layers/avx/kernels/cells.h"
+#include "layers/avx/kernels/kernel_sets.h"
 #include "layers/cpu/plain_gates.h"
 #include "layers/quant/codes.h"
 #include "layers/quant/plain_panels.h"
@@ -25,6 +27,11 @@ ZEMErrorCode_ ZEMGruWtsInt8ActFp32::LoadBin(std::istream& weights) {
 }
 
 void ZEMGruWtsInt8ActFp32::RunSteps(const RecurrentSteps& steps, float* state) {
+  if (UseAvx2()) {
+    return GetKernels<CellKernels>().gru_int8_weights(
+        CellOf(codes_), {codes_.input.data(), factors_.input.data(), num_input_},
+        {codes_.recurrent.data(), factors_.recurrent.data(), num_output_}, steps, state);
+  }
   const PlainInt8Panels input = {codes_.input.data(), factors_.input.data(), num_input_};
   const PlainInt8Panels recurrent = {codes_.recurrent.data(), factors_.recurrent.data(),
                                      num_output_};

@@ -27,9 +27,11 @@ uint32_t SumOfProducts(const int16_t* x, const int8_t* weights, int64_t count) {
 
 }  // namespace
 
+LogPlace ZEMLinearINT8::log_place() const { return kTag; }
+
 ZEMErrorCode_ ZEMLinearINT8::LoadBin(std::istream& weights) {
-  ZEMErrorCode_ code = RequireTable(HasScales(weight_scale_, num_output_), *this, kTag);
-  if (code == ZEM_OK && !dynamic_quantization_) code = RequireInt8Scales(*this, 1, 1, kTag);
+  ZEMErrorCode_ code = RequireTable(HasScales(weight_scale_, num_output_), *this, log_place());
+  if (code == ZEM_OK && !dynamic_quantization_) code = RequireInt8Scales(*this, 1, 1, log_place());
   if (code == ZEM_OK) code = ReadCodes(weights);
   if (code != ZEM_OK) weight_int8_.clear();
   if (code != ZEM_OK || dynamic_quantization_) return code;
@@ -45,9 +47,9 @@ ZEMErrorCode_ ZEMLinearINT8::LoadBin(std::istream& weights) {
 ZEMErrorCode_ ZEMLinearINT8::ReadCodes(std::istream& weights) {
   const int64_t count = int64_t{num_input_} * num_output_;
   if (use_int8bin_) {
-    const ZEMErrorCode_ code = ReadWeights(weights, count, kSpareCodes, weight_int8_, kTag);
+    const ZEMErrorCode_ code = ReadWeights(weights, count, kSpareCodes, weight_int8_, log_place());
     // Such a file has biases whatever has_bias says.
-    return code == ZEM_OK ? ReadWeights(weights, num_output_, 0, bias_, kTag) : code;
+    return code == ZEM_OK ? ReadWeights(weights, num_output_, 0, bias_, log_place()) : code;
   }
   const ZEMErrorCode_ code = ZEMLinear::LoadBin(weights);
   if (code != ZEM_OK) return code;
@@ -67,14 +69,14 @@ ZEMErrorCode_ ZEMLinearINT8::GetOutputblobDimension(int, ZEMBlobDimension_& dim,
 ZEMErrorCode_ ZEMLinearINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                      Tensors& inputs, Tensors& outputs) {
   if (!shape_only && weight_int8_.empty()) {
-    ZEM_LOG(kLogError, kTag, "no weights, layer name:%s", name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "no weights, layer name:%s", name_.c_str());
     return ZEM_FAILED;
   }
   std::shared_ptr<ZEMBuff> in;
   std::shared_ptr<ZEMBuff> out;
-  ZEMErrorCode_ code = shape_only ? ZEM_OK : UpdateScales(*this, kTag);
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : UpdateScales(*this, log_place());
   if (code == ZEM_OK)
-    code = PrepareLinear(rt, shape_only, ZEM_INT8, inputs, outputs, in, out, kTag);
+    code = PrepareLinear(rt, shape_only, ZEM_INT8, inputs, outputs, in, out, log_place());
   if (code == ZEM_OK && !shape_only) ComputeCodes(*rt, Int8View(*in), Int8View(*out));
   return code;
 }

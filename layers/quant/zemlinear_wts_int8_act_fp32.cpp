@@ -13,12 +13,16 @@ constexpr char kTag[] = "zem.ZEMLinearWtsInt8ActFp32";
 
 }  // namespace
 
+LogPlace ZEMLinearWtsInt8ActFp32::log_place() const { return kTag; }
+
 ZEMErrorCode_ ZEMLinearWtsInt8ActFp32::LoadBin(std::istream& weights) {
-  ZEMErrorCode_ code = RequireTable(weight_scale_.size() >= size_t(num_output_), *this, kTag);
+  ZEMErrorCode_ code =
+      RequireTable(weight_scale_.size() >= size_t(num_output_), *this, log_place());
   if (code == ZEM_OK)
-    code = ReadWeights(weights, int64_t{num_input_} * num_output_, kSpareCodes, weight_int8_, kTag);
+    code = ReadWeights(weights, int64_t{num_input_} * num_output_, kSpareCodes, weight_int8_,
+                       log_place());
   // The file has biases whatever has_bias says.
-  if (code == ZEM_OK) code = ReadWeights(weights, num_output_, 0, bias_, kTag);
+  if (code == ZEM_OK) code = ReadWeights(weights, num_output_, 0, bias_, log_place());
   if (code != ZEM_OK) weight_int8_.clear();
   return code;
 }
@@ -32,13 +36,13 @@ ZEMErrorCode_ ZEMLinearWtsInt8ActFp32::GetOutputblobDimension(int, ZEMBlobDimens
 ZEMErrorCode_ ZEMLinearWtsInt8ActFp32::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                                Tensors& inputs, Tensors& outputs) {
   if (!shape_only && weight_int8_.empty()) {
-    ZEM_LOG(kLogError, kTag, "no weights, layer name:%s", name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "no weights, layer name:%s", name_.c_str());
     return ZEM_FAILED;
   }
   std::shared_ptr<ZEMBuff> in;
   std::shared_ptr<ZEMBuff> out;
   const ZEMErrorCode_ code =
-      PrepareLinear(rt, shape_only, ZEM_FP32, inputs, outputs, in, out, kTag);
+      PrepareLinear(rt, shape_only, ZEM_FP32, inputs, outputs, in, out, log_place());
   if (code == ZEM_OK && !shape_only) ComputeFromCodes(*rt, Fp32View(*in), Fp32View(*out));
   return code;
 }

@@ -19,7 +19,7 @@ ZEMErrorCode_ ZEMPixelShuffleNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> 
   const ZEMErrorCode_ code =
       GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_NHWC4_UINT8, inputs, outputs, in, out);
   if (code != ZEM_OK)
-    ZEM_LOG(kLogError, kTag, "generate bot data failed, layer_name:%s", name_.c_str());
+    ZEM_LOG_AT(kLogError, log_place(), "generate bot data failed, layer_name:%s", name_.c_str());
   if (code == ZEM_OK && !shape_only) ShuffleCodes(Uint8View(*in), Uint8View(*out));
   return code;
 }

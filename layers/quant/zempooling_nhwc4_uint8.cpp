@@ -22,10 +22,13 @@ void KeepLarger(const uint8_t* codes, uint8_t* __restrict largest, int64_t count
 
 }  // namespace
 
+LogPlace ZEMPoolingNhwc4UInt8::log_place() const { return kTag; }
+
 ZEMErrorCode_ ZEMPoolingNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                             Tensors& inputs, Tensors& outputs) {
   if (pooling_type_ != kMax || global_pooling_) {
-    ZEM_LOG(kLogError, kTag, "poolling quantize only support max pooling/global poolling now");
+    ZEM_LOG_AT(kLogError, log_place(),
+               "poolling quantize only support max pooling/global poolling now");
     return ZEM_NOT_SUPPORTED;
   }
   std::shared_ptr<ZEMBuff> in;
@@ -34,7 +37,7 @@ ZEMErrorCode_ ZEMPoolingNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, b
   if (code == ZEM_OK)
     code = GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_NHWC4_UINT8, inputs, outputs, in,
                                               out);
-  if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "generate data failed, ret:%d", code);
+  if (code != ZEM_OK) ZEM_LOG_AT(kLogError, log_place(), "generate data failed, ret:%d", code);
   if (code == ZEM_OK && !shape_only) PoolCodes(Uint8View(*in), Uint8View(*out));
   return code;
 }

@@ -9,6 +9,9 @@ namespace zem {
 
 ZEM_API bool UseAvx2();    // mode 2
 ZEM_API bool UseAvx512();  // mode 46, besides AVX2 and fused multiply-add
+// Dot products of bytes, besides the one or the other.
+ZEM_API bool UseAvxVnni();
+ZEM_API bool UseAvx512Vnni();
 // The kernels for a channel-blocked type: those of modes 26, 45 and 46.
 ZEM_API bool UseBlocks(ZEMDataType_ type);
 

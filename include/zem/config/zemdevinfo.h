@@ -33,6 +33,8 @@ class ZEM_API ZEMDevInfo {
   static bool IsSupportAVX512PFInner();
   static bool IsSupportAVX512ERInner();
   static bool IsSupportAVX512CDInner();
+  static bool IsSupportAVXVNNIInner();
+  static bool IsSupportAVX512VNNIInner();
   static bool IsSupportNeonSDOTUDOTInner();
 
   static bool IsSupportSSE42(ZEMUnsupportedCode_* code);  // leaves the code alone
@@ -113,6 +115,8 @@ class ZEM_API ZEMDevInfo {
   static bool _support_avx512pf;
   static bool _support_avx512er;
   static bool _support_avx512cd;
+  static bool _support_avx_vnni;
+  static bool _support_avx512_vnni;
   // Checks of other platforms; nothing sets them here.
   static bool _support_neon_sdot_udot;
   static bool _check_simdneon;

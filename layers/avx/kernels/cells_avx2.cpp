@@ -1,8 +1,12 @@
 #include "layers/avx/kernels/cells.h"
+#include "layers/avx/kernels/codes.h"
 #include "layers/avx/kernels/intrinsics.h"
+#include "layers/avx/kernels/quantize.h"
 
 #pragma GCC target("avx2,fma")
 
+#include "layers/avx/kernels/bytes8.h"
+#include "layers/avx/kernels/counts.h"
 #include "layers/avx/kernels/vector_cells.h"
 
 namespace zem {
@@ -25,9 +29,99 @@ void Lstm(const RecurrentCell& cell, const float* input, int inputs, const float
           steps, state);
 }
 
+struct Int8PanelWeights {
+  const int8_t* codes;
+  const float* factors;
+
+  ZEM_ALWAYS_INLINE __m256 Load(int64_t index) const {
+    return Vector8<false>::LoadCodes(codes + index);
+  }
+  ZEM_ALWAYS_INLINE __m256 Begin(const float*) const { return __m256{}; }
+  ZEM_ALWAYS_INLINE __m256 Finish(__m256 sums, int unit, const float* start) const {
+    return _mm256_loadu_ps(start) + sums * _mm256_loadu_ps(factors + unit);
+  }
+};
+
+template <class I>
+VectorPanels<I, Int8PanelWeights> PanelsOf(const Int8Matrix& matrix) {
+  return {{matrix.codes, matrix.factors}, matrix.columns};
+}
+
+template <class I>
+void GruInt8Weights(const RecurrentCell& cell, const Int8Matrix& input, const Int8Matrix& recurrent,
+                    const RecurrentSteps& steps, float* state) {
+  RunGru(cell, PanelsOf<I>(input), PanelsOf<I>(recurrent), VectorGates<I>(), {}, steps, state);
+}
+
+template <class I>
+void LstmInt8Weights(const RecurrentCell& cell, const Int8Matrix& input,
+                     const Int8Matrix& recurrent, const RecurrentSteps& steps, float* state) {
+  RunLstm(cell, PanelsOf<I>(input), PanelsOf<I>(recurrent), VectorGates<I>(), steps, state);
+}
+
+// A lane is a unit and takes four codes at a time, so no sum goes across lanes.
+struct CodePanels : CodeMatrix {
+  using Ints = Bytes8::Ints;
+
+  [[gnu::noinline]] void Sum(int first, int count, const float* x, const float* start,
+                             float* sums) const {
+    float x_scale = scale;
+    if (x_scale == 0) StatisticsRangeOfArrayAVX2(x, columns, x_scale);
+    const SplitCodes split = {scratch + SplitSize(columns), scratch + 2 * SplitSize(columns)};
+    int8_t* const operand = reinterpret_cast<int8_t*>(scratch);
+    QuantizeInt8ArrayAVX2(x, operand, given_codes ? 1 : x_scale, columns);
+    SplitCodesAVX2(operand, columns, split);
+    // An LSTM's panels come in fours.
+    for (int unit = 0; unit < count; unit += 8 * kPanel) {
+      WithConstant<2>((count - unit) / (4 * kPanel), [&](auto fours) {
+        SumPanels<4 * fours>(first + unit, split, x_scale, start + unit, sums + unit);
+      });
+    }
+  }
+
+  template <int kPanels>
+  ZEM_ALWAYS_INLINE void SumPanels(int first, const SplitCodes& split, float x_scale,
+                                   const float* start, float* sums) const {
+    const int64_t padded = (columns + int64_t{3}) / 4 * 4;
+    const int8_t* const panels = codes + first * padded;
+    Ints whole[kPanels];
+#pragma GCC unroll 8
+    for (int i = 0; i < kPanels; ++i) whole[i] = Bytes8::Load(compensations + first + i * kPanel);
+    const auto add = [&](const uint8_t* operand, int factor) __attribute__((always_inline)) {
+      const Ints factors = Ints(_mm256_set1_epi16(static_cast<short>(factor)));
+      for (int64_t column = 0; column < padded; column += 4) {
+        const __m256i four = __m256i(Spread<Bytes8>(operand + column));
+#pragma GCC unroll 8
+        for (int i = 0; i < kPanels; ++i) {
+          const __m256i weights = __m256i(Bytes8::Load(panels + (i * padded + column) * kPanel));
+          whole[i] = Bytes8::DotWords(whole[i], Ints(_mm256_maddubs_epi16(four, weights)), factors);
+        }
+      }
+    };
+    add(split.halves, 2);
+    if (exact) add(split.odds, -1);
+#pragma GCC unroll 8
+    for (int i = 0; i < kPanels; ++i) {
+      const __m256 factor = _mm256_loadu_ps(factors + first + i * kPanel) / x_scale;
+      _mm256_storeu_ps(sums + i * kPanel,
+                       _mm256_loadu_ps(start + i * kPanel) + Bytes8::ToFloats(whole[i]) * factor);
+    }
+  }
+};
+
+template <class I>
+void LstmInt8(const RecurrentCell& cell, const CodeMatrix& input, const CodeMatrix& recurrent,
+              const RecurrentSteps& steps, float* state) {
+  RunLstm(cell, CodePanels{input}, CodePanels{recurrent}, VectorGates<I>(), steps, state);
+}
+
+template <class I>
+constexpr CellKernels kCellKernels = {Gru<I>, Lstm<I>, GruInt8Weights<I>, LstmInt8Weights<I>,
+                                      LstmInt8<I>};
+
 }  // namespace
 
-constinit const CellKernels CellKernels::kAvx = {Gru<Vector8<false>>, Lstm<Vector8<false>>};
-constinit const CellKernels CellKernels::kFma = {Gru<Vector8<true>>, Lstm<Vector8<true>>};
+constinit const CellKernels CellKernels::kAvx = kCellKernels<Vector8<false>>;
+constinit const CellKernels CellKernels::kFma = kCellKernels<Vector8<true>>;
 
 }  // namespace zem

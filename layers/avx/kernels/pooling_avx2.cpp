@@ -5,6 +5,7 @@
 
 #pragma GCC target("avx2,fma")
 
+#include "layers/avx/kernels/counts.h"
 #include "layers/avx/kernels/vector8.h"
 
 // Windows are pooled in two steps: down their rows into a scratch row that also holds the border,
@@ -19,8 +20,6 @@ using View = const ZEMBuffFp32Proxy&;
 // waits until they have reached the cache.
 constexpr int kRowsAtOnce = 8;
 
-ZEM_ALWAYS_INLINE int64_t Least(int64_t a, int64_t b) { return a < b ? a : b; }
-ZEM_ALWAYS_INLINE int64_t Most(int64_t a, int64_t b) { return a > b ? a : b; }
 ZEM_ALWAYS_INLINE int64_t Padded(int64_t floats) { return (floats + 7) / 8 * 8; }
 
 struct Maxima {
@@ -44,7 +43,7 @@ struct Averages {
 // behind the last window.
 int64_t ScratchRow(const PoolingKernelParam& param, int left, int in_width, int out_width) {
   const int64_t reach = int64_t{out_width - 1} * param.stride_w + param.kernel_w - left;
-  return Padded(left) + Padded(Most(in_width, reach + 16));
+  return Padded(left) + Padded(Max(in_width, reach + 16));
 }
 
 template <class Kind>
@@ -70,7 +69,7 @@ class WindowRows {
       const float* from = in_.data + plane * in_.plane_stride;
       float* to = out_.data + plane * out_.plane_stride;
       for (int64_t y = rows.first; y < rows.end; y += kRowsAtOnce) {
-        const int64_t count = Least(kRowsAtOnce, rows.end - y);
+        const int64_t count = Min(kRowsAtOnce, rows.end - y);
         for (int i = 0; i < count; ++i) Down(from, y + i, columns + i * stride);
         if (borders_.repeats_column) {
           for (int i = 0; i < count; ++i) RepeatLastColumn(columns + i * stride, room);
@@ -108,9 +107,7 @@ class WindowRows {
             return k % 2 ? I::Shuffle<0xdd>(I::Load(pair), I::Load(pair + 8))
                          : I::Shuffle<0x88>(I::Load(pair), I::Load(pair + 8));
           } else {  // spare lanes repeat the last window
-            const auto at = [&](int lane) {
-              return first[Least(lane, width - 1 - x) * stride + k];
-            };
+            const auto at = [&](int lane) { return first[Min(lane, width - 1 - x) * stride + k]; };
             return _mm256_setr_ps(at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7));
           }
         };
@@ -127,11 +124,11 @@ class WindowRows {
   template <bool kFinish = false>
   ZEM_ALWAYS_INLINE void Down(const float* plane, int64_t y, float* to) const {
     const int64_t top = y * param_.stride_h - borders_.top;
-    const int64_t first = Most(top, 0);
+    const int64_t first = Max(top, 0);
     const int64_t end =
-        borders_.repeats_row ? top + param_.kernel_h : Least(top + param_.kernel_h, in_.h);
+        borders_.repeats_row ? top + param_.kernel_h : Min(top + param_.kernel_h, in_.h);
     const auto row = [=, last = in_.h - 1, stride = in_.row_stride](int64_t i) {
-      return plane + Least(i, last) * stride;
+      return plane + Min(i, last) * stride;
     };
     const auto fill = [&](auto value) {
       const int64_t last = (in_.w - 1) / 8 * 8;
@@ -235,15 +232,15 @@ void PoolCodes(const PoolingKernelParam param, const ZEMBuffNhwc4UInt8Proxy in,
   for (int b = 0; b < out.n; ++b) {
     for (int64_t y = rows.first; y < rows.end; ++y) {
       const int64_t y0 = y * param.stride_h - top;
-      const int64_t height = Least(y0 + param.kernel_h, in.h) - Most(y0, 0);
+      const int64_t height = Min(y0 + param.kernel_h, in.h) - Max(y0, 0);
       uint8_t* to = out.data + b * out.batch_stride + y * out.row_stride;
       for (int64_t x = 0; x < out.w; ++x, to += pixel) {
         const int64_t x0 = x * param.stride_w - left;
-        const int64_t width = Least(x0 + param.kernel_w, in.w) - Most(x0, 0);
+        const int64_t width = Min(x0 + param.kernel_w, in.w) - Max(x0, 0);
         const int64_t window =
-            b * in.batch_stride + Most(y0, 0) * in.row_stride + Most(x0, 0) * pixel;
+            b * in.batch_stride + Max(y0, 0) * in.row_stride + Max(x0, 0) * pixel;
         for (int64_t piece = 0; piece < pixel; piece += kBytes) {
-          const int64_t at = Least(piece, pixel - kBytes);
+          const int64_t at = Min(piece, pixel - kBytes);
           decltype(LoadCodes<kBytes>(to)) largest = {};
           for (int64_t i = 0; i < height; ++i) {
             for (int64_t k = 0; k < width; ++k) {

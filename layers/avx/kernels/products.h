@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layers/avx/kernels/counts.h"
 #include "layers/avx/kernels/last_step.inl"
 #include "layers/avx/kernels/vector8.h"
 
@@ -7,18 +8,6 @@
 // registers from the first product to the last.
 namespace zem {
 namespace {
-
-ZEM_ALWAYS_INLINE int64_t Min(int64_t a, int64_t b) { return a < b ? a : b; }
-ZEM_ALWAYS_INLINE int64_t Max(int64_t a, int64_t b) { return a > b ? a : b; }
-
-// Calls run with n as a constant: 1 to kMost, which stands for all that is more.
-template <int kMost, class Run>
-ZEM_ALWAYS_INLINE void WithConstant(int64_t n, const Run& run) {
-  if constexpr (kMost > 1) {
-    if (n < kMost) return WithConstant<kMost - 1>(n, run);
-  }
-  run(std::integral_constant<int, kMost>());
-}
 
 // The columns that the i-th factor is for.
 struct Panel {

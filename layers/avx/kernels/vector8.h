@@ -17,6 +17,9 @@ struct Vector8 {
 
   ZEM_ALWAYS_INLINE static V Load(const float* p) { return _mm256_loadu_ps(p); }
   ZEM_ALWAYS_INLINE static V Load(const float* p, int64_t /*left*/) { return Load(p); }
+  ZEM_ALWAYS_INLINE static V LoadCodes(const int8_t* p) {
+    return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(_mm_loadu_si64(p)));
+  }
   // Columns x to x + 7 of a row of `width`; 0 outside.
   ZEM_ALWAYS_INLINE static V LoadWithin(const float* row, int x, int width) {
     return _mm256_maskload_ps(row + x, Within(x, width));

@@ -87,6 +87,9 @@ struct BlockedKernels {
   static constexpr int kDepthwiseRows = 4;
   void (*depthwise3x3)(const float* in, int64_t in_row, float* out, int64_t out_row, int pixels,
                        const float* weights, const float* bias);
+  // The same at stride 2, for one row.
+  void (*depthwise3x3_halving)(const float* in, int64_t in_row, float* out, int pixels,
+                               const float* weights, const float* bias);
 
   // The tile filter, on one picture.
   struct Tiles {

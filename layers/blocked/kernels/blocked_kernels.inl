@@ -46,6 +46,30 @@ void Depthwise3x3(const float* in, int64_t in_row, float* out, int64_t out_row, 
   }
 }
 
+// A window's last column is the next one's first.
+template <class I>
+void Depthwise3x3Halving(const float* in, int64_t in_row, float* out, int pixels,
+                         const float* weights, const float* bias) {
+  using V = typename I::V;
+  constexpr int L = I::kLanes;
+  V taps[9], first[3];
+#pragma GCC unroll 9
+  for (int tap = 0; tap < 9; ++tap) taps[tap] = I::Load(weights + tap * L);
+#pragma GCC unroll 3
+  for (int y = 0; y < 3; ++y) first[y] = I::Load(in + y * in_row);
+  for (; pixels > 0; --pixels, in += 2 * L, out += L) {
+    V sum = I::Load(bias);
+#pragma GCC unroll 3
+    for (int y = 0; y < 3; ++y) {
+      sum = I::MulAdd(first[y], taps[3 * y], sum);
+      sum = I::MulAdd(I::Load(in + y * in_row + L), taps[3 * y + 1], sum);
+      first[y] = I::Load(in + y * in_row + 2 * L);
+      sum = I::MulAdd(first[y], taps[3 * y + 2], sum);
+    }
+    I::Store(out, sum);
+  }
+}
+
 template <class I>
 constexpr BlockedKernels<I::kLanes> kBlockedKernels = {
     .activate = Images<I>::Activate,
@@ -56,6 +80,7 @@ constexpr BlockedKernels<I::kLanes> kBlockedKernels = {
     .bilinear = Images<I>::Bilinear,
     .move = Images<I>::Move,
     .depthwise3x3 = Depthwise3x3<I>,
+    .depthwise3x3_halving = Depthwise3x3Halving<I>,
     .tiles3x3 = TileFilter<I, 3>::kKernels,
     .tiles5x5 = TileFilter<I, 5>::kKernels};
 

@@ -16,23 +16,22 @@ struct PairRow;
 // hands them to the layer's rounding.
 class PairConvolution {
  public:
-  using SumRow = void (*)(const PairRow& row);
-  static void SumRowPlain(const PairRow& row);
-
   // `codes` are in the order of the weights file, `bias` has one for each output channel.
   void Load(const ZEMConvolution& layer, int input_channels, const int8_t* codes,
             const int32_t* bias);
   bool loaded() const { return loaded_; }
 
-  // code = sum * output_scale / divisors[channel]
+  // code = sum * output_scale / divisors[channel], with AVX2 where that may be used.
   void Run(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in, const ZEMBuffInt8Proxy& out,
-           float output_scale, const float* divisors, SumRow sum_row = SumRowPlain);
+           float output_scale, const float* divisors);
   // code = max(sum, least_sum) * factors[channel] + the output's zero point. Only one group;
   // `factors` is padded to a multiple of 4.
   void Run(ZEMRTResource& rt, const ZEMBuffNhwc4UInt8Proxy& in, const ZEMBuffNhwc4UInt8Proxy& out,
-           int32_t least_sum, const float* factors, SumRow sum_row = SumRowPlain);
+           int32_t least_sum, const float* factors);
 
  private:
+  using SumRow = void (*)(const PairRow& row);
+
   struct Axis {
     int kernel;
     int stride;

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "zem/layers/cpu/zemconvolution.h"
+#include "zem/layers/quant/byte_convolution.h"
 #include "zem/layers/quant/pair_convolution.h"
 #include "zem/layers/quant/zemlayer_int8.h"
 
 namespace zem {
 
-// Sums products of codes in int32. The weights have a scale for each output channel.
+// Sums products of codes in int32. The weights have a scale for each output channel. It takes
+// the fastest instructions that may be used; all give the same codes.
 class ZEM_API ZEMConvolutionINT8 : public Int8Form<ZEMConvolution> {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
@@ -27,6 +29,9 @@ class ZEM_API ZEMConvolutionINT8 : public Int8Form<ZEMConvolution> {
  private:
   ZEMErrorCode_ ReadCodes(std::istream& weights);
   ZEMErrorCode_ QuantizeFloats(std::istream& weights);
+  ByteConvolution::Source source() const;
+
+  ByteConvolution bytes_;
 };
 
 }  // namespace zem

@@ -27,12 +27,8 @@ class ZEM_API ZEMConvolutionNhwc4UInt8 : public Uint8Form<ZEMConvolution> {
   int input_channel_ = 0;
   ConvKind conv_kind_ = kOtherKind;
   std::vector<int8_t> weight_int8_;  // in the order of the file
-  // For kernels that multiply bytes: by block of 8 output channels, kernel position and block of 4
-  // input channels, 32 bytes that hold 4 for each output channel.
-  std::vector<int8_t> weight_packed_;
   // Of each output channel, padded with zeros to a multiple of 8.
   std::vector<int32_t> bias_int32_;
-  std::vector<int32_t> bias_adjusted_;  // for sums of codes from which the zero point wasn't taken
   std::vector<float> requant_scale_;
   PairConvolution core_;
 

@@ -22,6 +22,12 @@ class ZEM_API ZEMConvolutionWtsInt8ActFp32 : public ZEMConvolution {
                                 const ZEMBuffFp32Proxy& out);
 
   std::vector<int8_t> weight_int8_;  // in the order of the file, and kSpareWeights
+
+ private:
+  // The same bits by the AVX convolution's dense kernel, which multiplies and adds apart.
+  void ComputeAvx(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
+
+  std::vector<int64_t> places_;  // of a strip's taps
 };
 
 }  // namespace zem

@@ -12,6 +12,7 @@ class ZEM_API ZEMEltwiseNhwc4UInt8 : public Uint8Form<ZEMEltwise> {
                         Tensors& outputs) override;
 
  protected:
+  LogPlace log_place() const override;
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const override;
   // The views have their zero points and scales, the inputs' times their coefficients. Only `a` may
   // be the single channel. Other forms replace this.

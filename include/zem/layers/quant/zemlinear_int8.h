@@ -17,6 +17,7 @@ class ZEM_API ZEMLinearINT8 : public Int8Form<ZEMLinear> {
   bool is_support_dynamic_quantize() override { return true; }
 
  protected:
+  LogPlace log_place() const override;
   // Zeros behind the codes, for kernels that read whole registers.
   static constexpr int kSpareCodes = 64;
 

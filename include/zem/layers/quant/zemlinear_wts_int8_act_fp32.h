@@ -17,6 +17,7 @@ class ZEM_API ZEMLinearWtsInt8ActFp32 : public ZEMLinear {
   bool is_support_wts_int8_act_fp32_quantize() override { return true; }
 
  protected:
+  LogPlace log_place() const override;
   // Zeros behind the codes, for kernels that read whole registers.
   static constexpr int kSpareCodes = 64;
 

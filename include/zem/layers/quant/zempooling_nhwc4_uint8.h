@@ -13,6 +13,7 @@ class ZEM_API ZEMPoolingNhwc4UInt8 : public Uint8Form<ZEMPooling> {
                         Tensors& outputs) override;
 
  protected:
+  LogPlace log_place() const override;
   // How far before the input the first window begins. Where the plain layer has a partly filled
   // window at the end, this one has it at the start.
   int64_t TopOf(const ZEMBuffProxy& in, const ZEMBuffProxy& out) const;

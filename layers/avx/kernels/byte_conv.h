@@ -1,0 +1,80 @@
+#pragma once
+
+#include "zem/core/zembuff_proxy.h"
+
+// Convolutions of 8-bit codes that multiply unsigned bytes by signed ones, four to a lane. A step
+// is four input channels at one place of the kernel; a panel is `lanes` output channels, and holds
+// four weights of each for one step after another.
+//
+// The biases already hold -(the byte that stands for 0) x (the sum of the channel's weights). That
+// byte is the zero point for uint8, and 128 for int8, whose codes are raised on their way in.
+namespace zem {
+
+inline constexpr int kByteStep = 4;
+inline constexpr int kPanelsInTile = 2;  // of uint8 layers: they take their steps in one order
+
+// A rectangle of output pixels, with all channels. Strides are in bytes.
+struct ByteBlock {
+  const uint8_t* in;  // the first pixel's window, inside a border
+  int64_t in_column;  // from a window to the next
+  int64_t in_row;
+  int steps;
+  const int64_t* offsets;  // of the steps in a window; for uint8 those of one tile after another
+  // uint8: so many of each tile's steps can't saturate, and go first. The others add their products
+  // in pairs, which are limited to 16 bits.
+  const int* exact;
+  const int8_t* panels;
+  const int32_t* bias;  // both are padded to whole panels
+  const float* scales;
+  float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero
+  int32_t least_sum;  // uint8: code = max(sum, least_sum) x scale, halves to even, + zero_point
+  uint8_t zero_point;
+  uint8_t* out;
+  int channels, rows, columns;
+  int64_t out_channel;  // int8: from a plane to the next
+  int64_t out_column;   // uint8: the channels, padded to 4
+  int64_t out_row;
+};
+
+// Some rows of one int8 picture whose planes are convolved one by one, with a square kernel.
+struct DepthwiseRows {
+  ZEMBuffInt8Proxy in;   // the whole picture, without a border
+  ZEMBuffInt8Proxy out;  // the wanted rows only
+  int first;             // where they stand in the whole output
+  int kernel, stride;    // 3 or 5; 1 or 2
+  int pad_y, pad_x;
+  const int8_t* weights;  // in the order of the file
+  const int32_t* bias;
+  const float* scales;
+  float out_scale;
+};
+
+inline constexpr int kDepthwiseAtOnce = 4;  // output rows that share what they read
+
+// The bordered rows of one plane. Kernels read a register beyond a row's end.
+ZEM_ALWAYS_INLINE int64_t DepthwisePitch(const DepthwiseRows& job) {
+  return (job.in.w + int64_t{2} * job.pad_x + 63) / 64 * 64 + 128;
+}
+ZEM_ALWAYS_INLINE int64_t DepthwiseScratch(const DepthwiseRows& job) {
+  return (int64_t{job.out.h + kDepthwiseAtOnce} * job.stride + job.kernel) * DepthwisePitch(job);
+}
+
+// Bytes of scratch memory for `planes`.
+ZEM_ALWAYS_INLINE int64_t PlanesScratch(int64_t columns) { return (columns + 63) / 64 * 64 * 32; }
+
+// All instances give the same codes. Scratch memory begins on a cache line.
+struct ByteConvKernels {
+  int lanes;
+  // uint8. A pixel's spare channels get the zero point.
+  void (*pixels)(const ByteBlock& block);
+  void (*depthwise)(const DepthwiseRows& job, uint8_t* scratch);
+  // Null without dot products, the rest. `join` makes a row of raised codes, four to a column, from
+  // the rows of four planes, for `columns` rounded up to 32.
+  void (*join)(const int8_t* const* rows, int columns, uint8_t* to);
+  // int8. It reads the windows of up to three columns too many, and writes the rows' padding.
+  void (*planes)(const ByteBlock& block, uint8_t* scratch);
+
+  static const ByteConvKernels kAvx2, kVnni, kAvx512Vnni;
+};
+
+}  // namespace zem

@@ -1,0 +1,283 @@
+#pragma once
+
+#include "layers/avx/kernels/bytes8.h"
+#include "layers/avx/kernels/counts.h"
+
+// The kernels of byte_conv.h, over a vector type like Bytes8. A tile is P pixels x N panels, whose
+// sums stay in registers.
+namespace zem {
+namespace {
+
+// What the tiles of some panels share.
+struct Panels {
+  int first;  // output channel
+  const int8_t* weights;
+  const int64_t* offsets;
+  int exact;
+};
+
+template <class I, bool kInPairs, int P, int N>
+ZEM_ALWAYS_INLINE void AddSteps(const ByteBlock& block, const Panels& panels, const uint8_t* window,
+                                int begin, int end, typename I::Ints (&sums)[P][N]) {
+  constexpr int64_t kUnit = I::kLanes * kByteStep;
+  const int64_t column = block.in_column, panel = block.steps * kUnit;
+  const int8_t* weights = panels.weights + begin * kUnit;
+  for (int step = begin; step < end; ++step, weights += kUnit) {
+    const uint8_t* in = window + panels.offsets[step];
+    typename I::Ints w[N];
+#pragma GCC unroll 4
+    for (int n = 0; n < N; ++n) w[n] = I::Load(weights + n * panel);
+#pragma GCC unroll 16
+    for (int p = 0; p < P; ++p) {
+      const typename I::Ints x = Spread<I>(in + p % 3 * column);
+      if (p % 3 == 2) in += 3 * column;  // few enough addresses for the registers
+#pragma GCC unroll 4
+      for (int n = 0; n < N; ++n) {
+        if constexpr (kInPairs) {
+          sums[p][n] = I::DotInPairs(sums[p][n], x, w[n]);
+        } else {
+          sums[p][n] = I::Dot(sums[p][n], x, w[n]);
+        }
+      }
+    }
+  }
+}
+
+template <class I, int P, int N>
+ZEM_ALWAYS_INLINE void BeginSums(const int32_t* bias, typename I::Ints (&sums)[P][N]) {
+#pragma GCC unroll 32
+  for (int i = 0; i < P * N; ++i) sums[i / N][i % N] = I::Load(bias + i % N * I::kLanes);
+}
+
+// tile(units as a constant, first unit) over a row, in tiles of about the same width: a narrow one
+// has too few sums to hide how long a product takes.
+template <int kMost, class Tile>
+ZEM_ALWAYS_INLINE void ForEvenTiles(int units, const Tile& tile) {
+  const int tiles = (units + kMost - 1) / kMost, least = units / tiles, wider = units % tiles;
+  int64_t unit = 0;
+  for (int i = 0; i < tiles; ++i) {
+    const int count = least + (i < wider);
+    WithConstant<kMost>(count, [&](auto constant) { tile(constant, unit); });
+    unit += count;
+  }
+}
+
+// ---- uint8, the channels of a pixel side by side
+
+template <class I, int P, int N>
+[[gnu::noinline]] void PixelTile(const ByteBlock& block, const Panels& panels,
+                                 const uint8_t* window, uint8_t* out) {
+  using Ints = typename I::Ints;
+  Ints sums[P][N];
+  BeginSums<I>(block.bias + panels.first, sums);
+  if constexpr (I::kDot) AddSteps<I, false>(block, panels, window, 0, panels.exact, sums);
+  AddSteps<I, true>(block, panels, window, I::kDot ? panels.exact : 0, block.steps, sums);
+
+  constexpr int kAtOnce = 4 / N;  // pixels in a vector of codes
+  const int64_t pixel = block.out_column, left = pixel - panels.first;
+  const int zero_point = block.zero_point;
+  const Ints least = Ints{} + block.least_sum;
+  typename I::Floats scales[N];
+#pragma GCC unroll 2
+  for (int n = 0; n < N; ++n)
+    scales[n] = I::LoadFloats(block.scales + panels.first + n * I::kLanes);
+#pragma GCC unroll 16
+  for (int p = 0; p < P; p += kAtOnce) {
+    Ints rounded[4];
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) {
+      const Ints sum = sums[p + i / N < P ? p + i / N : P - 1][i % N];
+      rounded[i] =
+          I::RoundToEven(I::AtMost(I::ToFloats(sum > least ? sum : least) * scales[i % N], 512));
+    }
+    const auto codes = I::ByVector(I::PackUnsigned(rounded, zero_point));
+    if (left >= N * I::kLanes) {
+#pragma GCC unroll 4
+      for (int i = 0; i < kAtOnce; ++i) {
+        if (p + i < P) I::template StorePart<N>(out + (p + i) * pixel, codes, i);
+      }
+      continue;
+    }
+    alignas(64) uint8_t bytes[sizeof(codes)];
+    I::Store(bytes, codes);
+    for (int64_t at = 0; at < left; at += 4) {
+#pragma GCC unroll 4
+      for (int i = 0; i < kAtOnce; ++i) {
+        if (p + i < P)
+          __builtin_memcpy(out + (p + i) * pixel + at, bytes + i * N * I::kLanes + at, 4);
+      }
+    }
+  }
+}
+
+template <class I>
+void Pixels(const ByteBlock& block) {
+  for (int first = 0, tile = 0; first < block.channels;
+       first += kPanelsInTile * I::kLanes, ++tile) {
+    const Panels panels = {first, block.panels + int64_t{first} * block.steps * kByteStep,
+                           block.offsets + int64_t{tile} * block.steps, block.exact[tile]};
+    WithConstant<kPanelsInTile>((block.channels - first + I::kLanes - 1) / I::kLanes, [&](auto n) {
+      for (int64_t y = 0; y < block.rows; ++y) {
+        const uint8_t* in = block.in + y * block.in_row;
+        uint8_t* out = block.out + y * block.out_row + first;
+        // A single panel leaves registers for more pixels.
+        constexpr int kMost = n == 1 && I::kPixels < 8 ? 8 : I::kPixels;
+        ForEvenTiles<kMost>(block.columns, [&](auto p, int64_t x) {
+          PixelTile<I, p, n>(block, panels, in + x * block.in_column, out + x * block.out_column);
+        });
+      }
+    });
+  }
+}
+
+// ---- int8, in planes
+
+// To `codes`, which hold four columns of every channel of a panel after another; panels lie
+// `apart`.
+template <class I, int P, int N>
+[[gnu::noinline]] void PlaneTile(const ByteBlock& block, const Panels& panels,
+                                 const uint8_t* window, uint8_t* codes, int64_t apart) {
+  typename I::Ints sums[P][N];
+  BeginSums<I>(block.bias + panels.first, sums);
+  AddSteps<I, false>(block, panels, window, 0, block.steps, sums);
+  const float out_scale = block.out_scale;
+#pragma GCC unroll 4
+  for (int n = 0; n < N; ++n) {
+    const auto scales = I::LoadFloats(block.scales + panels.first + n * I::kLanes);
+#pragma GCC unroll 4
+    for (int p = 0; p < P; p += 4) {
+      typename I::Ints rounded[4];
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) rounded[i] = Int8Codes<I>(sums[p + i][n], out_scale, scales);
+      I::Store(codes + n * apart + p * I::kLanes, I::ByLane(I::PackSigned(rounded)));
+    }
+  }
+}
+
+template <class I, int N>
+void PlaneRows(const ByteBlock& block, const Panels& panels, uint8_t* scratch) {
+  static_assert(N * I::kLanes <= 32, "see PlanesScratch");
+  const int64_t apart = PlanesScratch(block.columns) / 32 * I::kLanes;
+  for (int64_t y = 0; y < block.rows; ++y) {
+    const uint8_t* in = block.in + y * block.in_row;
+    ForEvenTiles<I::kPlanePixels / 4>((block.columns + 3) / 4, [&](auto fours, int64_t at) {
+      PlaneTile<I, 4 * fours, N>(block, panels, in + 4 * at * block.in_column,
+                                 scratch + 4 * at * I::kLanes, apart);
+    });
+    for (int n = 0; n < N; ++n) {
+      const int first = panels.first + n * I::kLanes;
+      uint8_t* out = block.out + first * block.out_channel + y * block.out_row;
+      for (int64_t x = 0; x < block.columns; x += 4 * I::kLanes) {
+        I::ToPlanes(scratch + n * apart + x * I::kLanes, out + x, block.out_channel,
+                    block.channels - first, block.columns - x);
+      }
+    }
+  }
+}
+
+template <class I>
+void Planes(const ByteBlock& block, uint8_t* scratch) {
+  for (int first = 0; first < block.channels;) {
+    const Panels panels = {first, block.panels + int64_t{first} * block.steps * kByteStep,
+                           block.offsets, block.steps};
+    const int left = (block.channels - first + I::kLanes - 1) / I::kLanes;
+    // Two and two rather than three and one.
+    const int count = left == 4 ? 2 : static_cast<int>(Min(left, I::kPlanePanels));
+    WithConstant<I::kPlanePanels>(count, [&](auto n) { PlaneRows<I, n>(block, panels, scratch); });
+    first += count * I::kLanes;
+  }
+}
+
+// ---- int8, plane by plane. Lanes are output columns, and take four columns of the kernel at a
+// time; without dot products two, as 16-bit numbers.
+
+template <class I, int K, int S>
+struct DepthwisePlane {
+  using Ints = typename I::Ints;
+  static constexpr int kTaps = I::kDot ? 4 : 2;
+  static constexpr int kParts = (K + kTaps - 1) / kTaps;
+
+  ZEM_ALWAYS_INLINE explicit DepthwisePlane(const int8_t* kernel) {
+#pragma GCC unroll 16
+    for (int i = 0; i < K * kParts; ++i) {
+      std::conditional_t<I::kDot, int8_t, int16_t> taps[kTaps] = {};
+      const int first = i % kParts * kTaps;
+      for (int x = first; x < first + kTaps && x < K; ++x)
+        taps[x - first] = kernel[i / kParts * K + x];
+      weights[i / kParts][i % kParts] = Spread<I>(taps);
+    }
+  }
+
+  ZEM_ALWAYS_INLINE void Add(const uint8_t* in, int64_t pitch,
+                             Ints (&sums)[kDepthwiseAtOnce]) const {
+    const __m128i bytes = I::kDot ? _mm_setr_epi8(0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3)
+                                  : _mm_set1_epi32(static_cast<int>(0x80018000));
+    const __m128i four =
+        _mm_add_epi8(bytes, _mm_setr_epi32(0, 0x01010101 * S, 0x02020202 * S, 0x03030303 * S));
+#pragma GCC unroll 64
+    for (int i = 0; i < ((kDepthwiseAtOnce - 1) * S + K) * kParts; ++i) {
+      const int row = i / kParts, part = i % kParts;
+      const Ints x = I::template Windows<S>(in + row * pitch + part * kTaps, four);
+#pragma GCC unroll 4
+      for (int r = 0; r < kDepthwiseAtOnce; ++r) {
+        const int k = row - r * S;
+        if (k < 0 || k >= K) continue;
+        if constexpr (I::kDot) {
+          sums[r] = I::Dot(sums[r], x, weights[k][part]);
+        } else {
+          sums[r] = I::DotWords(sums[r], x, weights[k][part]);
+        }
+      }
+    }
+  }
+
+  Ints weights[K][kParts];
+};
+
+template <class I, int K, int S>
+void DepthwiseOf(const DepthwiseRows job, uint8_t* scratch) {
+  using Ints = typename I::Ints;
+  const int64_t pitch = DepthwisePitch(job), top = int64_t{job.first} * S - job.pad_y;
+  const int64_t end = Min(top + int64_t{job.out.h - 1} * S + K, job.in.h);
+  __builtin_memset(scratch, 0x80, DepthwiseScratch(job));
+  for (int64_t c = 0; c < job.out.c; ++c) {
+    for (int64_t y = Max(top, 0); y < end; ++y) {
+      const int8_t* from = job.in.data + c * job.in.plane_stride + y * job.in.row_stride;
+      uint8_t* row = scratch + (y - top) * pitch + job.pad_x;
+      for (int64_t x = 0; x < job.in.w; x += 32)
+        Bytes8::Store(row + x, Bytes8::LoadRaised(from + x));
+      Bytes8::Store(row + job.in.w, _mm256_set1_epi8(-128));  // over the row's padding
+    }
+    const DepthwisePlane<I, K, S> plane(job.weights + c * K * K);
+    const Ints bias = Ints{} + job.bias[c];
+    const auto scale = typename I::Floats{} + job.scales[c];
+    for (int64_t y = 0; y < job.out.h; y += kDepthwiseAtOnce) {
+      int8_t* out = job.out.data + c * job.out.plane_stride + y * job.out.row_stride;
+      for (int64_t x = 0; x < job.out.w; x += I::kLanes) {
+        Ints sums[kDepthwiseAtOnce] = {bias, bias, bias, bias};
+        plane.Add(scratch + y * S * pitch + x * S, pitch, sums);
+#pragma GCC unroll 4
+        for (Ints& sum : sums) sum = Int8Codes<I>(sum, job.out_scale, scale);
+        const auto codes = I::ByVector(I::PackSigned(sums));
+#pragma GCC unroll 4
+        for (int r = 0; r < kDepthwiseAtOnce; ++r) {
+          if (y + r < job.out.h)
+            I::template StorePart<1>(out + r * job.out.row_stride + x, codes, r);
+        }
+      }
+    }
+  }
+}
+
+template <class I>
+void Depthwise(const DepthwiseRows& job, uint8_t* scratch) {
+  WithConstant<2>(job.stride, [&](auto stride) {
+    (job.kernel == 3 ? DepthwiseOf<I, 3, stride> : DepthwiseOf<I, 5, stride>)(job, scratch);
+  });
+}
+
+template <class I>
+constexpr ByteConvKernels kWithDots = {I::kLanes, Pixels<I>, Depthwise<I>, I::Join, Planes<I>};
+
+}  // namespace
+}  // namespace zem

@@ -1,0 +1,233 @@
+#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/intrinsics.h"
+
+#pragma GCC target("avx2,fma")
+
+#include "layers/avx/kernels/bytes8.h"
+#include "layers/avx/kernels/counts.h"
+#include "layers/quant/pair_sums.h"
+#include "zem/layers/quant/rounding.h"
+
+namespace zem {
+namespace {
+
+using Ints = Bytes8::Ints;
+
+struct Avx2Pairs {
+  static constexpr int kLanes = 8;
+  typedef int Sums [[gnu::vector_size(32)]];
+
+  ZEM_ALWAYS_INLINE static Sums Dot(Sums a, Sums b) {
+    return Sums(_mm256_madd_epi16(__m256i(a), __m256i(b)));
+  }
+  ZEM_ALWAYS_INLINE static Sums Add(Sums a, Sums b) {
+    return Sums(_mm256_add_epi32(__m256i(a), __m256i(b)));
+  }
+};
+
+ZEM_ALWAYS_INLINE __m128i LoadEight(const void* bytes) {
+  return _mm_loadl_epi64(static_cast<const __m128i*>(bytes));
+}
+
+// An input of a sum, in steps of the output.
+struct Addend {
+  Addend(const ZEMBuffNhwc4UInt8Proxy& in, const ZEMBuffNhwc4UInt8Proxy& out)
+      : zero_point(in.zero_point), ratio(in.scale / out.scale) {}
+
+  ZEM_ALWAYS_INLINE float Of(int code) const { return (code - zero_point) * ratio; }
+  ZEM_ALWAYS_INLINE __m256 Of(__m128i codes) const {
+    return Bytes8::ToFloats(Ints(_mm256_cvtepu8_epi32(codes)) - zero_point) * ratio;
+  }
+
+  int zero_point;
+  float ratio;
+};
+
+// kVectors x 8 codes, of value(first).
+template <int kVectors, class Value>
+ZEM_ALWAYS_INLINE __m256i Uint8Codes(int64_t first, int zero_point, const Value& value) {
+  Ints rounded[4] = {};
+#pragma GCC unroll 4
+  for (int i = 0; i < kVectors; ++i)
+    rounded[i] = Bytes8::RoundToEven(Bytes8::AtMost(value(first + 8 * i), 512));
+  return Bytes8::ByVector(Bytes8::PackUnsigned(rounded, zero_point));
+}
+
+// As many whole eights as there are in `count`; answers their codes.
+template <class Value>
+ZEM_ALWAYS_INLINE int64_t StoreEights(int64_t count, int zero_point, uint8_t* to,
+                                      const Value& value) {
+  int64_t i = 0;
+  for (; i + 32 <= count; i += 32) Bytes8::Store(to + i, Uint8Codes<4>(i, zero_point, value));
+  for (; i + 8 <= count; i += 8)
+    Bytes8::StorePart<1>(to + i, Uint8Codes<1>(i, zero_point, value), 0);
+  return i;
+}
+
+// Four outputs x kRows rows share what they load.
+template <int kRows>
+ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inputs, int first,
+                                  float* out, int64_t out_stride) {
+  const int64_t size = SplitSize(inputs);
+  const int8_t* weights[4];
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i)
+    weights[i] = param.weights + Min(first + i, param.outputs - 1) * inputs;
+  Ints sums[kRows][4] = {};
+  const auto add = [&](int64_t begin, const uint8_t* x, int factor) __attribute__((always_inline)) {
+    const Ints factors = Ints(_mm256_set1_epi16(static_cast<short>(factor)));
+    for (int64_t k = begin; k < inputs; k += 32) {
+#pragma GCC unroll 8
+      for (int i = 0; i < 4 * kRows; ++i) {
+        const int row = i % kRows, output = i / kRows;
+        const __m256i pairs = _mm256_maddubs_epi16(__m256i(Bytes8::Load(x + 2 * row * size + k)),
+                                                   __m256i(Bytes8::Load(weights[output] + k)));
+        sums[row][output] = Bytes8::DotWords(sums[row][output], Ints(pairs), factors);
+      }
+    }
+  };
+  add(0, param.scratch, 2);
+  add(param.exact_from, param.scratch + size, -1);
+  const __m128i begin = _mm_loadu_si128(reinterpret_cast<const __m128i*>(param.bias_comp + first));
+#pragma GCC unroll 2
+  for (int row = 0; row < kRows; ++row) {
+    const __m256i halves =
+        _mm256_hadd_epi32(_mm256_hadd_epi32(__m256i(sums[row][0]), __m256i(sums[row][1])),
+                          _mm256_hadd_epi32(__m256i(sums[row][2]), __m256i(sums[row][3])));
+    const __m128i four =
+        _mm_add_epi32(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1));
+    _mm_storeu_ps(out + row * out_stride + first, _mm_cvtepi32_ps(_mm_add_epi32(four, begin)));
+  }
+}
+
+}  // namespace
+
+void SumPairRowAVX2(const PairRow& row) { SumPairRow<Avx2Pairs, 3>(row); }
+
+void RoundPairRowAVX2(const int32_t* sums, int64_t width, float scale, float divisor,
+                      int8_t* codes) {
+  // Both kinds of rows are padded to 32.
+  for (int64_t x = 0; x < width; x += 32) {
+    Ints rounded[4];
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) {
+      rounded[i] = x + 8 * i < width ? Int8Codes<Bytes8>(Bytes8::Load(sums + x + 8 * i), scale,
+                                                         _mm256_set1_ps(divisor))
+                                     : Ints{};
+    }
+    Bytes8::Store(codes + x, Bytes8::ByVector(Bytes8::PackSigned(rounded)));
+  }
+}
+
+void ExpandRowsInFoursAVX2(const int8_t* codes, int rows, int64_t columns, const float* factors,
+                           float* packed) {
+  if (rows == 1) {
+    for (int64_t i = 0; i < columns; ++i) packed[i] = codes[i] * factors[0];
+    return;
+  }
+  for (int first = 0; first < rows; first += 4) {
+    const int8_t* from[4];
+    __m256 scale;
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) {
+      const int64_t row = Min(first + r, rows - 1);
+      from[r] = codes + row * columns;
+      scale[r] = scale[r + 4] = factors[row];
+    }
+    int64_t i = 0;
+    for (; i + 8 <= columns; i += 8, packed += 32) {
+      const __m128i upper = _mm_unpacklo_epi8(LoadEight(from[0] + i), LoadEight(from[1] + i));
+      const __m128i lower = _mm_unpacklo_epi8(LoadEight(from[2] + i), LoadEight(from[3] + i));
+      const __m128i fours[] = {_mm_unpacklo_epi16(upper, lower), _mm_unpackhi_epi16(upper, lower)};
+#pragma GCC unroll 4
+      for (int v = 0; v < 4; ++v) {
+        const __m128i eight = v % 2 ? _mm_srli_si128(fours[v / 2], 8) : fours[v / 2];
+        _mm256_storeu_ps(packed + 8 * v, _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(eight)) * scale);
+      }
+    }
+    for (; i < columns; ++i) {
+#pragma GCC unroll 4
+      for (int r = 0; r < 4; ++r) *packed++ = from[r][i] * scale[r];
+    }
+  }
+}
+
+void EltwiseAddNhwc4UInt8KernelAVX2(const ZEMBuffNhwc4UInt8Proxy& a,
+                                    const ZEMBuffNhwc4UInt8Proxy& b,
+                                    const ZEMBuffNhwc4UInt8Proxy& out, bool broadcast) {
+  const Addend first(a, out), second(b, out);
+  const int zero_point = out.zero_point;
+  const int64_t size = out.n * out.batch_stride, pixel = out.pixel_stride;
+  const uint8_t *from_a = a.data, *from_b = b.data;
+  uint8_t* to = out.data;
+  if (!broadcast) {
+    int64_t i = StoreEights(size, zero_point, to, [=](int64_t at) {
+      return second.Of(LoadEight(from_b + at)) + first.Of(LoadEight(from_a + at));
+    });
+    for (; i < size; ++i)
+      to[i] = SaturateRoundToUInt8(zero_point + (second.Of(from_b[i]) + first.Of(from_a[i])));
+    return;
+  }
+  for (const uint8_t* end = to + size; to < end; from_a += 4, from_b += pixel, to += pixel) {
+    const float repeated = first.Of(*from_a);
+    const int64_t done = StoreEights(pixel, zero_point, to, [=](int64_t at) {
+      return second.Of(LoadEight(from_b + at)) + repeated;
+    });
+    if (done == pixel) continue;
+    const auto four = [=](int64_t at) { return second.Of(_mm_loadu_si32(from_b + at)) + repeated; };
+    _mm_storeu_si32(to + done, _mm256_castsi256_si128(Uint8Codes<1>(done, zero_point, four)));
+  }
+}
+
+// An input pixel holds four bytes for each output channel: one for each of its four output pixels.
+void PixelShuffleByTwoNhwc4UInt8AVX2(const ZEMBuffNhwc4UInt8Proxy& in,
+                                     const ZEMBuffNhwc4UInt8Proxy& out) {
+  const __m128i by_pixel = _mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15);
+  const int64_t pixel = out.pixel_stride, row = out.row_stride, apart = in.pixel_stride;
+  const int64_t width = in.w, channels = out.c;
+  for (int64_t y = 0; y < int64_t{in.n} * in.h; ++y) {
+    for (int64_t c = 0; c < channels; c += 4) {
+      const __m128i within = _mm_cmpgt_epi32(_mm_set1_epi32(static_cast<int>(channels - c)),
+                                             _mm_setr_epi32(0, 1, 2, 3));
+      const uint8_t* from = in.data + y * in.row_stride + 4 * c;
+      uint8_t* to = out.data + 2 * y * row + c;
+      for (int64_t x = 0; x < width; ++x, from += apart, to += 2 * pixel) {
+        const auto four = __v4si(_mm_shuffle_epi8(
+            _mm_maskload_epi32(reinterpret_cast<const int*>(from), within), by_pixel));
+#pragma GCC unroll 4
+        for (int i = 0; i < 4; ++i) {
+          const int word = four[i];
+          __builtin_memcpy(to + i / 2 * row + i % 2 * pixel, &word, sizeof(word));
+        }
+      }
+    }
+  }
+}
+
+void SplitCodesAVX2(const int8_t* codes, int count, const SplitCodes& split) {
+  const __m256i places = _mm256_setr_epi64x(0x0706050403020100, 0x0f0e0d0c0b0a0908,
+                                            0x1716151413121110, 0x1f1e1d1c1b1a1918);
+  for (int64_t i = 0; i < count; i += 32) {
+    const __m256i left = _mm256_set1_epi8(static_cast<char>(Min(count - i, 32)));
+    const __m256i raised = Bytes8::LoadRaised(codes + i) & _mm256_cmpgt_epi8(left, places);
+    Bytes8::Store(split.halves + i, _mm256_avg_epu8(raised, __m256i{}));
+    Bytes8::Store(split.odds + i, raised & _mm256_set1_epi8(1));
+  }
+}
+
+void LinearInt8AVX2(const LinearInt8AVX2Param& param, const ZEMBuffInt8Proxy& in,
+                    const ZEMBuffFp32Proxy& sums) {
+  const int64_t rows = int64_t{in.n} * in.c, size = SplitSize(in.w);
+  for (int64_t y = 0; y < rows; y += 2) {
+    WithConstant<2>(rows - y, [&](auto count) {
+      for (int r = 0; r < count; ++r) {
+        uint8_t* const halves = param.scratch + 2 * r * size;
+        SplitCodesAVX2(in.data + (y + r) * in.plane_stride, in.w, {halves, halves + size});
+      }
+      for (int first = 0; first < param.outputs; first += 4)
+        LinearTile<count>(param, in.w, first, sums.data + y * sums.plane_stride, sums.plane_stride);
+    });
+  }
+}
+
+}  // namespace zem

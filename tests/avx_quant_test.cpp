@@ -1,0 +1,277 @@
+#include <algorithm>
+#include <cmath>
+
+#include "tests/avx_support.h"
+#include "tests/quant_rows.h"
+
+// The vector forms of quantised layers, against their plain roads and against their own rules.
+namespace zem::test {
+namespace {
+
+constexpr ZEMRunningMode_ kInt8 = ZEMRUNNINGMODE_AVX2_INT8;
+constexpr ZEMRunningMode_ kWeights = ZEMRUNNINGMODE_AVX2_WTS_INT8_ACT_FP32;
+constexpr ZEMRunningMode_ kUint8 = ZEMRUNNINGMODE_QAT_AVX2_UINT8;
+
+using AvxQuant = AvxTest;
+
+Blob PlainRoad(const LayerCase& row, ZEMRunningMode_ mode) {
+  const Context ctx;
+  Engine engine(ctx, NetOf(row, mode), row.inputs);
+  const RuledOut plain({ZEMRUNNINGMODE_AVX});
+  std::vector<Blob> outputs(1);
+  EXPECT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
+  return outputs.at(0);
+}
+
+struct Expected {
+  LayerCase row;
+  Blob output;
+};
+
+// One context for all, so that a net meets other instructions than those that it was packed for.
+void ExpectWithEachVectorType(const std::vector<Expected>& cases, ZEMRunningMode_ mode) {
+  const Context ctx(3);
+  WithEachVectorType([&](const char* name) {
+    for (const Expected& c : cases) {
+      SCOPED_TRACE(c.row.json + ", " + name);
+      std::vector<Blob> outputs;
+      ASSERT_EQ(ZEM_OK, Engine(ctx, NetOf(c.row, mode), c.row.inputs).Run(c.row.inputs, outputs));
+      ExpectBlob(c.output, outputs[0], 0);
+    }
+  });
+}
+
+// n, inputs, h, w, outputs; kernel, stride, pad and dilation, each down and across; groups.
+constexpr Geometry kDense[] = {
+    {2, 3, 5, 9, 5, 3, 3, 1, 1, 1, 1, 1, 1, 1},  {1, 4, 7, 25, 8, 3, 3, 2, 2, 1, 1, 1, 1, 1},
+    {1, 1, 1, 1, 4, 3, 3, 1, 1, 1, 1, 1, 1, 1},  {1, 9, 7, 7, 12, 3, 3, 1, 1, 2, 2, 1, 1, 1},
+    {2, 6, 3, 8, 13, 1, 1, 1, 1, 0, 0, 1, 1, 1}, {1, 5, 9, 20, 33, 2, 3, 1, 3, 0, 4, 3, 2, 1},
+    {1, 2, 6, 9, 70, 3, 3, 1, 1, 0, 0, 1, 1, 1}, {1, 7, 4, 100, 17, 1, 1, 2, 2, 0, 0, 1, 1, 1},
+    {1, 2, 2, 65, 1, 1, 5, 1, 1, 2, 0, 1, 1, 1},
+};
+constexpr Geometry kInBandsAndStrips = {1, 130, 30, 70, 8, 3, 3, 1, 1, 1, 1, 1, 1, 1};
+constexpr Geometry kGrouped[] = {
+    {2, 3, 6, 33, 3, 3, 3, 1, 1, 1, 1, 1, 1, 3}, {1, 2, 9, 70, 2, 3, 3, 2, 2, 1, 0, 1, 1, 2},
+    {1, 2, 5, 7, 2, 5, 5, 1, 1, 2, 4, 1, 1, 2},  {1, 2, 300, 9, 2, 5, 5, 2, 2, 2, 2, 1, 1, 2},
+    {1, 3, 4, 25, 3, 3, 3, 1, 1, 2, 2, 2, 2, 3}, {2, 6, 4, 7, 38, 3, 3, 1, 1, 1, 1, 1, 1, 2},
+};
+
+TEST_F(AvxQuant, Int8AndInt8WeightsConvolutionsGiveTheBitsOfTheirPlainRoads) {
+  std::vector<Geometry> all = {kInBandsAndStrips};
+  all.insert(all.end(), std::begin(kDense), std::end(kDense));
+  all.insert(all.end(), std::begin(kGrouped), std::end(kGrouped));
+  std::vector<Expected> codes, floats;
+  for (const Geometry& g : all) {
+    const Blob input = g.Input(RandomCodes(g.n * g.inputs * g.h * g.w, -128, 1), 0.25);
+    const std::string weights = Bytes(RandomCodes(g.outputs * g.row(), -128, 2));
+    const std::vector<float> scales = Rising(g.outputs, 30 * std::sqrt(g.row()));
+    LayerCase row = {"Convolution", "", {input}, {input}, "", g.Json()};
+    row.weights = Word(0) + weights + Words(RandomCodes(g.outputs, 1000, 3));
+    row = With(row, {{4}, {2}, scales}, true);
+    codes.push_back({row, PlainRoad(row, kInt8)});
+    row.weights = weights + Floats(Noise(1, 1, 1, g.outputs).values);
+    row = With(row, {.weights = scales});
+    floats.push_back({row, PlainRoad(row, kWeights)});
+  }
+  ExpectWithEachVectorType(codes, kInt8);
+  ExpectWithEachVectorType(floats, kWeights);
+}
+
+// Only what lies inside the input counts; a pair of channels' products saturates at 16 bits.
+Blob ConvolveInPairs(const Geometry& g, const std::vector<int>& input, int zero,
+                     const std::vector<int>& weights) {
+  Blob out = g.Convolve(input, weights, [](int, int) { return 0.0f; });
+  const int taps = g.kernel_h * g.kernel_w;
+  for (size_t i = 0; i < out.values.size(); ++i) {
+    const int plane = i / (out.h * out.w);
+    int sum = 0;
+    for (int k = 0; k < taps; ++k) {
+      const int y = i / out.w % out.h * g.stride_h - g.pad_y + k / g.kernel_w * g.dilate_y;
+      const int x = i % out.w * g.stride_w - g.pad_x + k % g.kernel_w * g.dilate_x;
+      if (y < 0 || y >= g.h || x < 0 || x >= g.w) continue;
+      for (int first = 0; first < g.inputs; first += 2) {
+        int pair = 0;
+        for (int c = first; c < std::min(first + 2, g.inputs); ++c) {
+          const int weight = weights[(plane % g.outputs * g.inputs + c) * taps + k];
+          pair += weight * (input[((plane / g.outputs * g.inputs + c) * g.h + y) * g.w + x] + zero);
+          sum -= weight * zero;
+        }
+        sum += std::clamp(pair, -32768, 32767);
+      }
+    }
+    out.values[i] = sum;
+  }
+  return out;
+}
+
+TEST_F(AvxQuant, Uint8ConvolutionsSaturateInPairsAndRoundToEven) {
+  std::vector<Expected> cases;
+  const auto add = [&](const Geometry& g, int zero, bool small, bool relu) {
+    const std::vector<int> input = RandomCodes(g.n * g.inputs * g.h * g.w, -zero, 1);
+    std::vector<int> weights = RandomCodes(g.outputs * g.row(), -128, 2);
+    // Of many channels only one place stays large, so that both kinds of steps occur in one tile.
+    for (size_t i = 0; i < weights.size(); ++i) {
+      if (small || (g.inputs > 100 && i % 9 != 0)) weights[i] /= 2;
+    }
+    const std::vector<int> biases = RandomCodes(g.outputs, -1000, 3);
+    std::vector<float> steps = Rising(g.outputs, 0.02f / std::sqrt(g.row()));
+    steps[0] = 1;  // ties
+    steps.back() = 1e30;
+    Blob codes = ConvolveInPairs(g, input, zero, weights);
+    for (size_t i = 0; i < codes.values.size(); ++i) {
+      const int channel = i / (codes.h * codes.w) % g.outputs;
+      const float sum = std::max(codes.values[i] + biases[channel], relu ? 0 : -INFINITY);
+      codes.values[i] = std::clamp(std::nearbyint(sum * (steps[channel] / 2)), -100.0f, 155.0f) / 2;
+    }
+    const LayerCase row = Uint8({relu ? "ConvolutionReLU" : "Convolution",
+                                 "",
+                                 {g.Input(input, 0.25)},
+                                 {codes},
+                                 Bytes(weights) + Words(biases),
+                                 g.Json()},
+                                {{0.25}, {0.5}, steps, {zero}, {100}});
+    cases.push_back({row, codes});
+    if (!small) return;
+    const Blob plain = PlainRoad(row, kUint8);
+    for (size_t i = 0; i < codes.values.size(); ++i)
+      ASSERT_NEAR(plain.values[i], codes.values[i], 0.5) << g.Json();
+  };
+  for (const Geometry& g : kDense) {
+    add(g, 0, false, false);
+    add(g, 77, true, true);
+    add(g, 200, false, g.outputs % 2);
+  }
+  add(kInBandsAndStrips, 200, false, false);
+  ExpectWithEachVectorType(cases, kUint8);
+}
+
+TEST_F(AvxQuant, Uint8SumsRoundToEvenButForTheLastBytes) {
+  // Pixels have 4 bytes: the third is behind the last whole 8.
+  const LayerCase ties =
+      Uint8({"Eltwise", "1 0", {Row({5, 200, 5}), Row({0, 200, 0})}, {Row({4, 310, 6})}},
+            {{1, 1}, {2}, {}, {9, 0}, {100}});
+  LayerCase huge =
+      Uint8({"Eltwise", "1 2 1e30 -1e30", {Row({1, 0}), Row({0, 1})}, {Row({155, -100})}},
+            {{1, 1}, {1}, {}, {9, 0}, {100}});
+  CheckQuantisedLayers({ties, huge}, kUint8, 0);
+}
+
+TEST_F(AvxQuant, Uint8LayersWithoutRoundingGiveTheCodesOfTheirPlainRoads) {
+  const auto codes = [](int channels, uint32_t seed) {
+    const std::vector<int> values = RandomCodes(30 * channels, -100, seed);
+    return Blob{2, channels, 3, 5, {values.begin(), values.end()}};
+  };
+  const Scales one = {{1}, {1}, {}, {100}, {100}}, two = {{1, 1}, {1}, {}, {100, 100}, {90}};
+  for (const int c : {1, 6, 12, 45}) {
+    const Blob x = codes(c, 1);
+    for (const LayerCase& row : {Uint8({"Eltwise", "1 2 1 -2", {x, codes(c, 2)}, {x}}, two),
+                                 Uint8({"Eltwise", "1 2 -1 1", {x, codes(1, 2)}, {x}}, two),
+                                 Uint8({"Pooling", "0 3 2 1 0", {x}, {x}}, one),
+                                 Uint8({"PixelShuffle", "2", {codes(4 * c, 1)}, {x}}, one)}) {
+      SCOPED_TRACE(row.type + " " + row.params + ", " + std::to_string(c) + " channels");
+      ExpectBlob(PlainRoad(row, kUint8), OutputOf(row, kUint8), 0);
+    }
+  }
+}
+
+TEST_F(AvxQuant, Int8LinearCountsOddCodesAsTheNextEvenWhereItHalves) {
+  constexpr int kOutputs = 19;
+  const struct {
+    const char* keys;
+    bool halves_whole, halves_tail;
+  } forms[] = {
+      {"", true, true},
+      {R"("dynamic_quantization": true, "weight_qat_method": "per_tensor")", true, true},
+      {R"("dynamic_quantization": true, "weight_qat_method": "per_channel", "reduce_range": true)",
+       true, false},
+      {R"("dynamic_quantization": true, "weight_qat_method": "per_channel", "reduce_range": false)",
+       false, false},
+  };
+  for (const int width : {31, 32, 33, 100}) {
+    std::vector<int> input = RandomCodes(3 * width, -128, 1);
+    for (int& code : input) code = std::clamp(code, -126, 126);
+    input[0] = -127;  // a dynamic net's scale is 1 then, and stays it
+    input[1] = 127;
+    std::vector<int> weights = RandomCodes(kOutputs * width, -128, 2);
+    for (int o = 0; o < kOutputs; ++o) weights[o * width] = weights[o * width + 1] = 0;
+    for (const auto& form : forms) {
+      SCOPED_TRACE(std::to_string(width) + " " + form.keys);
+      LayerCase row = With({"Linear",
+                            std::to_string(width) + " 19",
+                            {{1, 3, 1, width, {input.begin(), input.end()}}},
+                            {Row({0})},
+                            Bytes(weights) + Floats(Noise(1, 1, 1, kOutputs).values)},
+                           {{1}, {1}, Rising(kOutputs, 70 * std::sqrt(width))}, true);
+      row.table_keys = form.keys;
+      const Blob actual = OutputOf(row, kInt8);
+      for (int i = 0; i < 3 * width; ++i) {
+        const bool halved = i % width < width / 32 * 32 ? form.halves_whole : form.halves_tail;
+        if (i > 1 && halved) row.inputs[0].values[i] += input[i] & 1;
+      }
+      ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_C_INT8), actual, 0);
+    }
+  }
+}
+
+TEST_F(AvxQuant, LinearWithInt8WeightsReadsFirstRows) {
+  for (const auto& [inputs, outputs, rows] : {std::tuple{5, 19, 1}, {33, 6, 5}}) {
+    const LayerCase row = With(
+        {"Linear",
+         std::to_string(inputs) + " " + std::to_string(outputs),
+         {Noise(1, rows, 2, inputs)},
+         {Row({0})},
+         Bytes(RandomCodes(inputs * outputs, -128, 2)) + Floats(Noise(1, 1, 1, outputs, 3).values)},
+        {.weights = Rising(outputs, 90)});
+    ExpectBlob(PlainRoad(row, kWeights), OutputOf(row, kWeights));
+  }
+}
+
+LayerCase Lstm(int inputs, int units, int steps, float bias) {
+  const std::string direction = Bytes(RandomCodes(4 * units * (inputs + units), -128, 2)) +
+                                Floats(std::vector<float>(8 * units, bias));
+  return With({"LSTM",
+               std::to_string(units) + " " + std::to_string(inputs) + " 1",
+               {Noise(1, steps, 1, inputs)},
+               {Row({0})},
+               direction},
+              {{127}, {127}, Rising(2 * units, 200)}, true);
+}
+
+TEST_F(AvxQuant, Int8LstmSumsExactlyWhereItMustAndStaysFinite) {
+  for (
+      const char* keys :
+      {"",
+       R"("dynamic_quantization": true, "weight_qat_method": "per_channel", "reduce_range": false)"}) {
+    for (const float bias : {0.0f, 30.0f}) {
+      LayerCase row = Lstm(37, 20, bias > 0 ? 50 : 3, bias);
+      row.table_keys = keys;
+      const Blob plain = PlainRoad(row, kInt8), actual = OutputOf(row, kInt8);
+      ASSERT_EQ(plain.values.size(), actual.values.size());
+      int different = 0;  // halved sums change most
+      for (size_t i = 0; i < plain.values.size(); ++i) {
+        ASSERT_NEAR(plain.values[i], actual.values[i], 0.01) << keys;
+        different += std::fabs(plain.values[i] - actual.values[i]) > 1e-5;
+      }
+      EXPECT_LE(different, 1) << keys;
+    }
+  }
+}
+
+TEST_F(AvxQuant, LstmWithInt8WeightsGivesTheSameBitsInPieces) {
+  const LayerCase row = Lstm(13, 12, 7, 0.1);
+  const Blob whole = OutputOf(row, kWeights);
+  ExpectBlob(PlainRoad(row, kWeights), whole);
+  const Context ctx;
+  Engine engine(ctx, NetOf(row, kWeights), {Noise(1, 1, 1, 13)});
+  for (int step = 0; step < 7; ++step) {
+    const auto piece = [&](const Blob& blob) {
+      return Row({blob.values.begin() + step * blob.w, blob.values.begin() + (step + 1) * blob.w});
+    };
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, engine.Run({piece(row.inputs[0])}, outputs));
+    ExpectBlob(piece(whole), outputs[0], 0);
+  }
+}
+
+}  // namespace
+}  // namespace zem::test

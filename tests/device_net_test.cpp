@@ -1,0 +1,258 @@
+// Layers and whole nets on the device, beyond the rows that run in every mode.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <thread>
+
+#include "d3d/layers/zemhswish_d3d.h"
+#include "d3d/layers/zemrelu_d3d.h"
+#include "tests/device_support.h"
+#include "tests/resource_support.h"
+#include "tests/test_support.h"
+#include "zem/net/zemlayerreg.h"
+#include "zem/net/zemnet.h"
+
+namespace zem::test {
+namespace {
+
+// The middle layer has no device form.
+Net Sandwich(ZEMRunningMode_ mode) {
+  return {
+      "Input i 0 1 in\nBilinearupsampling a 1 1 in a 2 0\nELU b 1 1 a b 1\n"
+      "Bilinearupsampling c 1 1 b out 1.5 1",
+      {"in"},
+      {"out"},
+      "",
+      mode};
+}
+
+double ToleranceOf(ZEMRunningMode_ mode) {
+  return DeviceDataType(mode) == ZEM_D3D_FP16 ? 2e-3 : 1e-5;
+}
+
+Blob Plain(Net net, const Blob& input) {
+  net.mode = ZEMRUNNINGMODE_C;
+  net.remote = false;
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_OK, RunNet(net, {input}, outputs));
+  return outputs.at(0);
+}
+
+void ExpectAsPlain(Engine& engine, const Net& net, const Blob& input) {
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, engine.Run({input}, outputs));
+  ExpectBlob(Plain(net, input), outputs[0], ToleranceOf(net.mode));
+}
+
+TEST(DeviceNets, MoveBetweenBothSidesAndFollowTheSize) {
+  for (const ZEMRunningMode_ mode : kDeviceModes) {
+    const Context ctx = Context::For(mode, 3);
+    for (const int factor : {1, 2}) {
+      const Blob input = Noise(1, 5, 9 * factor, 13 * factor);
+      const LogLines log;
+      Engine engine(ctx, Sandwich(mode), {input});
+      EXPECT_EQ(factor == 2, log.Has("rNet:"));  // from the pool
+      ExpectAsPlain(engine, Sandwich(mode), input);
+    }
+  }
+}
+
+TEST(DeviceNets, RunInAProcessOfTheirOwn) {
+  Net net = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
+  net.remote = true;
+  const Context ctx = Context::For(net.mode);
+  const Blob input = Noise(1, 5, 4, 6);
+  Engine engine(ctx, net, {input});
+  ExpectAsPlain(engine, net, input);
+}
+
+TEST(DeviceNets, TakeAndGiveFrames) {
+  Net net{"Input i 0 1 in\nPower p 1 1 in out 1 -1 1.001", {"in"}, {"out"}};
+  net.mode = ZEMRUNNINGMODE_D3D_FP32;
+  net.input_type = net.output_type = ZEM_UINT8_NV12;
+  const Context ctx = Context::For(net.mode);
+  const Engine engine(ctx, net, {Noise(1, 3, 2, 2)});
+  std::vector<uint8_t> frame = {0, 55, 155, 255, 128, 128}, negative(6);
+  void* in = frame.data();
+  void* out = negative.data();
+  ASSERT_EQ(ZEM_OK, ZEMModelEngineDoProcess(engine.handle(), &in, &out));
+  negative.resize(4);
+  EXPECT_EQ((std::vector<uint8_t>{255, 200, 100, 0}), negative);
+}
+
+TEST(DeviceNets, ServeAComplexContextsLooperSide) {
+  const KVConfig key("enable_software_device", "1");
+  ZEMInitParam_* params[2];
+  ZEMGetInitParam4D3D(2, -1, &params[0]);
+  ZEMGetInitParam4CPU(1, &params[1]);
+  void* handle = nullptr;
+  ASSERT_EQ(ZEM_OK, ZEMInitializeComplex(params[0], params[1], &handle));
+  const Context ctx(handle);
+  const Net net = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
+  const Blob input = Noise(1, 3, 5, 4);
+  EngineParam looper(net, {input});
+  EngineParam direct(Sandwich(ZEMRUNNINGMODE_C), {input});
+  ASSERT_EQ(ZEM_OK,
+            ZEMModelEngineComplexCreate(ctx.handle(), looper.get(), direct.get(), true, &handle));
+  Engine engine(handle, net);
+  ExpectAsPlain(engine, net, input);
+  std::vector<Blob> outputs;
+  engine.Run({input}, outputs);
+  EXPECT_NE(Plain(net, input).values, outputs[0].values);  // halves, so not the processor's side
+}
+
+TEST(DeviceNets, GiveTheSameBitsOnTwoContextsAndAnyThreads) {
+  const Net net = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
+  const Blob input = Noise(1, 9, 23, 30);
+  const Context one = Context::For(net.mode, 1);
+  const Context four = Context::For(net.mode, 4);
+  std::vector<Blob> outputs[2];
+  const auto run = [&](const Context& ctx, std::vector<Blob>& results) {
+    Engine engine(ctx, net, {input});
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(ZEM_OK, engine.Run({input}, results));
+  };
+  std::thread other([&] { run(one, outputs[0]); });
+  run(four, outputs[1]);
+  other.join();
+  ExpectBlob(outputs[0].at(0), outputs[1].at(0), 0);
+}
+
+TEST(DeviceLayers, ServeEveryNumberOfChannels) {
+  for (const auto& [c, h, w] :
+       {std::array{1, 1, 1}, {3, 5, 7}, {4, 1, 1}, {6, 13, 50}, {33, 13, 50}}) {
+    const std::string count = std::to_string(c);
+    const std::string numbers = Floats(Noise(1, 1, 1, c, 5).values);
+    Net net{"Input i 0 1 in\nPReLU a 1 1 in a " + count + "\nScale b 1 1 a b " + count +
+                " 1\nPReLU c 1 1 b c 1\nHSwish d 1 1 c d\nTorchBn e 1 1 d e " + count +
+                " 0\nReLU f 1 1 e f 0.3\nScale g 1 1 f g " + count +
+                " 0\nPower h 1 1 g h 3 1 -0.1\nSigmoid j 1 1 h j\nHSigmoid k 1 1 j out",
+            {"in"},
+            {"out"},
+            numbers + numbers + numbers + Floats({0.5f}) + numbers +
+                Floats(std::vector<float>(c, 1)) + numbers};
+    const Blob input = Noise(1, c, h, w);
+    for (const ZEMRunningMode_ mode : kDeviceModes) {
+      for (const bool inplace : {false, true}) {
+        SCOPED_TRACE(count + " channels, mode " + std::to_string(mode));
+        net.mode = mode;
+        net.inplace = inplace;
+        const Context ctx = Context::For(mode, 3);
+        Engine engine(ctx, net, {input});
+        ExpectAsPlain(engine, net, input);
+      }
+    }
+  }
+}
+
+TEST(DeviceLayers, RefuseToRunWithoutWhatTheirProgramsNeed) {
+  const Blob x = Noise(1, 5, 2, 2);
+  const LayerCase prelu = {"PReLU", "1", {x}, {}, Floats({1})};
+  const LayerCase scale = {"Scale", "5 0", {x}, {}, Floats({1, 2, 3, 4, 5})};
+  const struct {
+    LayerCase row;
+    const char* failing_at_the_push;
+    ZEMErrorCode_ code;
+  } cases[] = {{prelu, "CreateTexture3D", ZEM_INVALID_ARGUMENT},
+               {{"PReLU", "0", {x}, {}, Floats({1})}, nullptr, ZEM_INVALID_ARGUMENT},
+               {{"PReLU", "4", {x}, {}, Floats({1, 2, 3, 4})}, nullptr, ZEM_FAILED},
+               {scale, "CreateShaderResourceView", ZEM_FAILED},
+               {{"Scale", "1 0", {x}, {}, Floats({1})}, nullptr, ZEM_FAILED}};
+  for (const auto& [row, failing, code] : cases) {
+    const Device device;
+    std::optional<FailingCall> failure(failing);
+    Engine engine(device.ctx, NetOf(row, ZEMRUNNINGMODE_D3D_FP32), {x});
+    failure.reset();
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_OK, engine.create_code());
+    EXPECT_EQ(code, engine.Run({x}, outputs)) << row.type << " " << row.params;
+  }
+}
+
+// One layer outside an engine.
+class DeviceLayerBase : public testing::Test {
+ protected:
+  DeviceLayerBase() {
+    net_->set_ctx(static_cast<ZEMContextInterface*>(device_.ctx.handle()));
+    std::vector<float> values = {-2, 8};
+    inputs_[0]->SyncFromCustomBuff(device_.rt, ZEM_FP32, ZEM_FP32, values.data());
+  }
+  ZEMErrorCode_ Forward(ZEMLayer& layer) {
+    return layer.Forward(device_.rt, false, inputs_, outputs_);
+  }
+  std::vector<float> ValuesOf(ZEMTensor& tensor) {
+    std::vector<float> values(2);
+    tensor.SyncToCustomBuff(device_.rt, ZEM_FP32, values.data());
+    return values;
+  }
+
+  const Device device_;
+  const std::shared_ptr<ZEMNet> net_ = std::make_shared<ZEMNet>();
+  ZEMLayer::Tensors inputs_ = {MakeTensor(1, 1, 1, 2)};
+  ZEMLayer::Tensors outputs_ = {std::make_shared<ZEMTensor>()};
+};
+
+TEST_F(DeviceLayerBase, RunsBetweenAPushAndClear) {
+  ZEMReLUD3D<ZEMRUNNINGMODE_D3D_FP32> layer;
+  layer.set_layer_type("ReLUX");
+  layer.set_slope(6);
+  const LogLines log;
+  EXPECT_EQ(ZEM_FAILED, layer.SyncParamToDev());  // it has no net
+  EXPECT_EQ(ZEM_FAILED, Forward(layer));
+  ASSERT_TRUE(log.Has("query device param failed"));
+  EXPECT_TRUE(log.Has("zemrelu_d3d"));
+  layer.set_net(net_);
+  EXPECT_EQ(ZEM_OK, layer.SyncParamToDev());
+  for (const char* call : {"CreateComputeShader", "CreateBuffer"}) {
+    const FailingCall failing(call);
+    EXPECT_EQ(ZEM_FAILED, Forward(layer)) << call;
+  }
+  EXPECT_TRUE(log.Has("load _compute_shader shader failed"));
+  ASSERT_EQ(ZEM_OK, Forward(layer));
+  EXPECT_EQ((std::vector<float>{0, 6}), ValuesOf(*outputs_[0]));
+  layer.set_slope(5);
+  ASSERT_EQ(ZEM_OK, layer.ForwardInplace(device_.rt, false, inputs_));
+  EXPECT_EQ((std::vector<float>{0, 5}), ValuesOf(*inputs_[0]));
+  layer.Clear();
+  EXPECT_EQ(ZEM_FAILED, Forward(layer));
+}
+
+TEST_F(DeviceLayerBase, LeavesToTheTwinWhatItDoesNotSupport) {
+  struct Choosy : ZEMHSwishD3D<ZEMRUNNINGMODE_D3D_FP32> {
+    bool IsSupported(const std::shared_ptr<ZEMRTResource>&, bool, const Tensors&) override {
+      return supported;
+    }
+    bool supported = false;
+  } layer;
+  layer.set_net(net_);
+  layer.SyncParamToDev();
+  ASSERT_EQ(ZEM_OK, Forward(layer));
+  EXPECT_TRUE(outputs_[0]->IsDataTypeValid(ZEM_FP32));
+  EXPECT_EQ(8, ValuesOf(*outputs_[0])[1]);
+  layer.supported = true;
+  const LogLines log;
+  EXPECT_EQ(ZEM_FAILED, layer.ForwardInplace(device_.rt, false, inputs_));
+  EXPECT_TRUE(log.Has("_shaders forword not  exist"));
+}
+
+TEST(DeviceLayers, KeepSpareLanesAtZero) {
+  const Device device;
+  const auto net = std::make_shared<ZEMNet>();
+  net->set_ctx(static_cast<ZEMContextInterface*>(device.ctx.handle()));
+  InitLayerMap();
+  const auto layer =
+      ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_D3D_FP16).at("Power")();
+  std::list<std::string> params = {"-2", "1", "0"};  // of 0 that is infinity
+  layer->LoadParam(params, true);
+  layer->set_net(net);
+  layer->SyncParamToDev();
+  ZEMLayer::Tensors inputs = {MakeTensor(1, 6, 1, 1)}, outputs = {std::make_shared<ZEMTensor>()};
+  std::vector<float> values = {1, 1, 1, 1, 2, -0.5}, texel(4);
+  inputs[0]->SyncFromCustomBuff(device.rt, ZEM_D3D_FP16, ZEM_FP32, values.data());
+  ASSERT_EQ(ZEM_OK, layer->Forward(device.rt, false, inputs, outputs));
+  TextureToRead(*outputs[0], ZEM_D3D_FP16)->texture()->view().Read(0, 1, 4, texel.data());
+  EXPECT_EQ((std::vector<float>{0.25, 4, 0, 0}), texel);
+}
+
+}  // namespace
+}  // namespace zem::test
