@@ -59,7 +59,7 @@ void AddTaps(const float* centres, const float* taps, int dy, Sums sums, int cou
     for (int j = 0; j < kSide; ++j) {
       const float apart = taps[x + j * kApart] - centres[x];
       const float exponent = spatial[j] - apart * apart;
-      const float weight = Exp2(exponent > exponents.least ? exponent : exponents.least);
+      const float weight = Exp2<true>(exponent > exponents.least ? exponent : exponents.least);
       keep(j, x, weight);
       sum += weight * apart;
       total += weight;
