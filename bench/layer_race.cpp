@@ -128,8 +128,11 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
     std::vector<float> values = Values(size_t{1} * dim.n * dim.c * dim.h * dim.w);
     inputs_.push_back(test::MakeTensor(dim.n, dim.c, dim.h, dim.w));
     inputs_.back()->SyncFromCustomBuff(rt_, ZEM_FP32, ZEM_FP32, values.data());
-    if (layer_->perfer_input_data_type() == ZEM_UINT8_RAW) {
-      inputs_.back()->SyncFromCustomBuff(rt_, ZEM_UINT8_RAW, ZEM_UINT8_RAW, values.data());
+    // Frames can't be made of floats: they get the floats' bytes.
+    const ZEMDataType_ type = layer_->perfer_input_data_type();
+    if (type == ZEM_UINT8_RAW || type == ZEM_D3D_UINT8) {
+      inputs_.back()->SyncFromCustomBuff(rt_, type, type == ZEM_UINT8_RAW ? type : ZEM_UINT8_NV12,
+                                         values.data());
     }
     if (layer_->is_int8_layer()) MakeCodes(rt_, layer_->perfer_input_data_type(), *inputs_.back());
   }

@@ -6,13 +6,15 @@
 // for several elements at a time, with any instruction set.
 namespace zem {
 
-// For x between -125 and 127.
+// For x between -125 and 127. A rough one has four digits, which will do for weights.
+template <bool kRough = false>
 [[gnu::always_inline]] inline float Exp2(float x) {
   constexpr float kRounder = 0x1.8p23f;  // the sum has the nearest whole number in its last bits
   const float rounded = x + kRounder;
   const float f = x - (rounded - kRounder);
   const float power =
-      (((0.009666368f * f + 0.055921976f) * f + 0.24022349f) * f + 0.69312103f) * f + 1;
+      kRough ? ((0.05500893f * f + 0.24221097f) * f + 0.69328293f) * f + 1
+             : (((0.009666368f * f + 0.055921976f) * f + 0.24022349f) * f + 0.69312103f) * f + 1;
   return __builtin_bit_cast(
       float, __builtin_bit_cast(uint32_t, power) + (__builtin_bit_cast(uint32_t, rounded) << 23));
 }

@@ -14,7 +14,7 @@ namespace zem::test {
 
 Blob OutputOf(const Net& net, const std::vector<Blob>& inputs, int threads) {
   std::vector<Blob> outputs;
-  const Context ctx(threads);
+  const Context ctx = Context::For(net.mode, threads);
   EXPECT_EQ(ZEM_OK, Engine(ctx, net, inputs).Run(inputs, outputs));
   return outputs.empty() ? Blob{} : outputs[0];
 }

@@ -219,9 +219,10 @@ TEST(Lutu8, AnswersEachFailureOfTheDeviceAndGivesUpForOneStream) {
   EXPECT_EQ(0, grader.Try(frame));
 }
 
-TEST(Powers, HaveFiveDigits) {
+TEST(Powers, HaveTheirDigits) {
   for (float x = -60; x < 40; x += 0.0137f) {
     ASSERT_NEAR(1, Exp2(x) / std::exp2(double{x}), 1e-5) << x;
+    ASSERT_NEAR(1, Exp2<true>(x) / std::exp2(double{x}), 1.1e-4) << x;
     ASSERT_NEAR(x, Log2(std::exp2(x)), 1e-5);
   }
 }

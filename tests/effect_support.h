@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/half.h"
+#include "tests/avx_support.h"
 #include "tests/device_support.h"
 #include "tests/net_harness.h"
 #include "zem/core/zempublicfunc.h"
@@ -32,12 +33,6 @@ inline Blob OutputOf(Engine& engine, const std::vector<Blob>& inputs) {
   std::vector<Blob> outputs;
   EXPECT_EQ(ZEM_OK, engine.Run(inputs, outputs));
   return outputs.empty() ? Blob{} : outputs[0];
-}
-
-inline Blob OutputOf(const LayerCase& row, ZEMRunningMode_ mode, int threads = 1) {
-  const Context ctx = Context::For(mode, threads);
-  Engine engine(ctx, NetOf(row, mode), row.inputs);
-  return OutputOf(engine, row.inputs);
 }
 
 template <typename Work>

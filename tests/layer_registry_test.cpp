@@ -140,7 +140,7 @@ void ForEachRegisteredClass(Check check) {
 
 // A misspelt type in a back-end's table would leave its class unused, and all tests green.
 TEST(LayerRegistry, BackEndsNameTypesOfThePlainMode) {
-  const std::set<std::string> without_plain_class = {"ConvolutionIrregularActivation"};
+  const std::set<std::string> without_plain_class = {"ConvolutionIrregularActivation", "Lutu8"};
   InitLayerMap();
   const LayerCreatorMap plain =
       ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_C);

@@ -60,11 +60,25 @@ void BlurGreen(const ColourSteps& steps, const float* green, auto green_at) {
   }
 }
 
+// What Store would do, without turning the rows into texels of floats first.
+void WriteRow(const ColourSteps& steps, const DeviceView& picture, int y) {
+  const Range bytes = {0, 255};
+  const auto byte = [=](float value) -> uint32_t {
+    return static_cast<int>(bytes.Clamp(value * 255 + 0.5f));
+  };
+  const uint32_t channels = picture.channels < 4 ? (1u << 8 * picture.channels) - 1 : ~0u;
+  const float *r = steps[0], *g = steps[1], *b = steps[2], *a = steps[3];
+  auto* texels = reinterpret_cast<uint32_t*>(picture.row(y, 0));
+#pragma GCC ivdep
+  for (int x = 0, width = picture.width; x < width; ++x) {
+    texels[x] = (byte(r[x]) | byte(g[x]) << 8 | byte(b[x]) << 16 | byte(a[x]) << 24) & channels;
+  }
+}
+
 void Grade(ProgramPass& pass) {
   const DeviceView& in = pass.bound.t[0];
   const int w = in.width;
   const ColourSteps steps(pass, pass.bound.t[1], w);
-  float* texels = pass.Scratch(4 * w);
   float* row = pass.Scratch(w + 2 * kReach) + kReach;
   float* raw = pass.Scratch(w + 2 * kReach + 2) + kReach + 1;
   RowCache greens(pass, 2 * kReach, w + 2 * kReach, [&](int y, float* means) {
@@ -89,8 +103,7 @@ void Grade(ProgramPass& pass) {
       for (int lane = 0; lane < 4; ++lane) ReadLane(in, y, lane, steps[lane]);
     }
     steps.Whiten();
-    RowsToTexels(steps[0], w, 4, w, texels);
-    pass.bound.u[1].Store(y, 0, 4 * w, texels);
+    WriteRow(steps, pass.bound.u[1], y);
   }
 }
 

@@ -36,49 +36,80 @@ void PrepareRow(const uint8_t* pixels, int width, float* row) {
   }
 }
 
-// Adds one row of the windows of `count` pixels, whose taps lie kApart from each other. Differences
+// What the taps of a row's pixels have given so far, and behind that those of its edge. Differences
 // are summed, not values, so that a flat area stays exactly as it is.
+struct Sums {
+  Sums From(int x) const { return {differences + x, weights + x}; }
+
+  float* differences;
+  float* weights;
+};
+
+// Adds one row of the windows of `count` pixels, whose taps lie kApart from each other.
+// keep(tap, x, weight) sees every weight.
 template <int kApart>
-void AddTaps(const float* centres, const float* taps, int dy, float* sums, float* weights,
-             int count) {
+void AddTaps(const float* centres, const float* taps, int dy, Sums sums, int count, auto keep) {
   const Range exponents = {-60, 0};  // smaller weights change nothing, and subnormal ones are slow
   float spatial[kSide];
   for (int j = 0; j < kSide; ++j) spatial[j] = -kFall * ((j - kRadius) * (j - kRadius) + dy * dy);
 #pragma GCC ivdep
   for (int64_t x = 0; x < count; ++x) {
-    float sum = sums[x], total = weights[x];
+    float sum = sums.differences[x], total = sums.weights[x];
 #pragma GCC unroll 11
     for (int j = 0; j < kSide; ++j) {
       const float apart = taps[x + j * kApart] - centres[x];
       const float exponent = spatial[j] - apart * apart;
-      const float weight = Exp2(exponent > exponents.least ? exponent : exponents.least);
+      const float weight = Exp2<true>(exponent > exponents.least ? exponent : exponents.least);
+      keep(j, x, weight);
       sum += weight * apart;
       total += weight;
     }
-    sums[x] = sum;
-    weights[x] = total;
+    sums.differences[x] = sum;
+    sums.weights[x] = total;
   }
 }
 
-// Leaves in `sums` how far the bilateral mean lies from each pixel. Both have the length of a row
-// and its edge.
-void BlurRow(const float* const (&window)[kSide], int width, float* sums, float* weights) {
-  std::fill_n(sums, width + kEdge, 0.0f);
-  std::fill_n(weights, width + kEdge, 0.0f);
-  const float* own = window[kRadius];
-  for (int i = 0; i < kSide; ++i) {
-    AddTaps<1>(own + kRadius, window[i], i - kRadius, sums + kRadius, weights + kRadius,
-               width - 2 * kRadius);
-    AddTaps<kEdge>(own + width + kRadius * kEdge, window[i] + width, i - kRadius, sums + width,
-                   weights + width, kEdge);
+// Two pixels weigh the same in each other's windows, so one power serves both rows. That holds for
+// taps that aren't mirrored: what this adds in the edge's columns is not used. `kept` has room for
+// kSide rows.
+void AddEachOther(const float* upper, const float* lower, int dy, Sums upper_sums, Sums lower_sums,
+                  int64_t width, float* kept) {
+  AddTaps<1>(upper, lower - kRadius, dy, upper_sums, width,
+             [=](int j, int64_t x, float weight) { kept[j * width + x] = weight; });
+#pragma GCC ivdep
+  for (int64_t x = kRadius; x < width - kRadius; ++x) {
+    float sum = lower_sums.differences[x], total = lower_sums.weights[x];
+#pragma GCC unroll 11
+    for (int j = 0; j < kSide; ++j) {
+      const int64_t other = x + kRadius - j;
+      sum += kept[j * width + other] * (upper[other] - lower[x]);
+      total += kept[j * width + other];
+    }
+    lower_sums.differences[x] = sum;
+    lower_sums.weights[x] = total;
+  }
+}
+
+// Adds the taps that AddEachOther doesn't serve, and leaves in the differences how far the
+// bilateral mean lies from each pixel.
+void FinishRow(auto row_at, int y, int width, int height, Sums sums) {
+  const auto forget = [](int, int64_t, float) {};
+  const float* own = row_at(y);
+  for (int dy = -kRadius; dy <= kRadius; ++dy) {
+    const float* other = row_at(MirroredTap(y, dy, height));
+    if (dy == 0 || y + dy < 0 || y + dy >= height) {
+      AddTaps<1>(own + kRadius, other, dy, sums.From(kRadius), width - 2 * kRadius, forget);
+    }
+    AddTaps<kEdge>(own + width + kRadius * kEdge, other + width, dy, sums.From(width), kEdge,
+                   forget);
   }
   for (int i = 0; i < 2 * kRadius; ++i) {
-    sums[EdgeColumn(i, width)] = sums[width + i];
-    weights[EdgeColumn(i, width)] = weights[width + i];
+    sums.differences[EdgeColumn(i, width)] = sums.differences[width + i];
+    sums.weights[EdgeColumn(i, width)] = sums.weights[width + i];
   }
   MapRows(
-      sums, width, [](float sum, float weight) { return sum / (weight * kRootOfFall); }, sums,
-      weights);
+      sums.differences, width, [](float sum, float weight) { return sum / (weight * kRootOfFall); },
+      sums.differences, sums.weights);
 }
 
 // The filter in time, on the pixels from `first` on.
@@ -118,20 +149,37 @@ void Denoise(ProgramPass& pass) {
   const auto params = pass.bound.Constants<DenoiseParams>(0);
   const int w = params.width, h = params.height;
   const uint8_t* upload = pass.bound.u[kUploadSlot].row(0, 0);
-  RowCache rows(pass, kSide, w + kSide * kEdge,
-                [&](int64_t y, float* row) { PrepareRow(upload + y * w, w, row); });
-  float* sums = pass.Scratch(w + kEdge);
-  float* weights = pass.Scratch(w + kEdge);
-  for (int y = pass.y.first; y < std::min(pass.y.end, h); ++y) {
-    const float* window[kSide];
-    for (int i = 0; i < kSide; ++i) window[i] = rows[MirroredTap(y, i - kRadius, h)];
-    BlurRow(window, w, sums, weights);
-    FollowRow(pass.bound, params, int64_t{y} * w, sums);
+  RowCache rows(pass, kSide, kRadius + w + kSide * kEdge, [&](int64_t y, float* row) {
+    std::fill_n(row, kRadius, 0.0f);  // AddEachOther reads that far in front
+    PrepareRow(upload + y * w, w, row + kRadius);
+  });
+  const auto row_at = [&](int y) { return rows[y] + kRadius; };
+  float* kept = pass.Scratch(int64_t{kSide} * w);
+  // Of this row and those below it that its windows reach.
+  constexpr int kOpenRows = kRadius + 1;
+  const int64_t length = w + kEdge;
+  float* open = pass.Scratch(kOpenRows * 2 * length);
+  std::fill_n(open, kOpenRows * 2 * length, 0.0f);
+  const auto sums_of = [&](int y) {
+    float* first = open + y % kOpenRows * 2 * length;
+    return Sums{first, first + length};
+  };
+  // From above the share, so that each row gets its taps in the same order in any.
+  for (int y = std::max(pass.y.first - kRadius, 0); y < std::min(pass.y.end, h); ++y) {
+    const Sums sums = sums_of(y);
+    for (int below = std::max(y + 1, pass.y.first); below <= y + kRadius && below < h; ++below) {
+      AddEachOther(row_at(y), row_at(below), below - y, sums, sums_of(below), w, kept);
+    }
+    if (y >= pass.y.first) {
+      FinishRow(row_at, y, w, h, sums);
+      FollowRow(pass.bound, params, int64_t{y} * w, sums.differences);
+    }
+    std::fill_n(sums.differences, 2 * length, 0.0f);
   }
 }
 
 double Work(const Bindings& bound) {
-  constexpr int kInstructionsOfTap = 20;
+  constexpr int kInstructionsOfTap = 13;
   return bound.u[kUploadSlot].width / 8.0 * kSide * kSide * kInstructionsOfTap;
 }
 
