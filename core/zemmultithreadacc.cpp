@@ -40,9 +40,10 @@ void Run(const Share& share, std::exception_ptr& failure) {
 
 // What a batch's caller tells the workers, in one cache line that all of them read.
 struct alignas(64) Call {
-  // Counts the batches in its upper bits; the lower ones say how many workers have a share.
-  static constexpr uint32_t kNext = 1 << 10;
-  std::atomic<uint32_t> number{0};
+  // Counts the batches in its upper bits; the lower ones say how many workers have a share. It must
+  // never wrap: a worker may have had no share since it began.
+  static constexpr uint64_t kNext = 1 << 10;
+  std::atomic<uint64_t> number{0};
   Share share;        // the first worker's; the next one begins with the next job
   bool over = false;  // the workers end
 };
@@ -76,9 +77,9 @@ class alignas(64) Worker {
   }
 
   // Who comes first, the worker or the caller that has nothing else to do, runs the share.
-  bool Claim(uint32_t call) {
-    uint32_t last = claimed_;
-    return static_cast<int32_t>(call - last) > 0 && claimed_.compare_exchange_strong(last, call);
+  bool Claim(uint64_t call) {
+    uint64_t last = claimed_;
+    return call > last && claimed_.compare_exchange_strong(last, call);
   }
 
   // Until somebody wakes it, unless called() holds by now.
@@ -107,7 +108,7 @@ class alignas(64) Worker {
   std::exception_ptr failure;
 
  private:
-  std::atomic<uint32_t> claimed_{0};
+  std::atomic<uint64_t> claimed_{0};
   std::atomic<uint32_t> alarm_{0};
   std::atomic<bool> asleep_{false};
   std::mutex place_;
@@ -187,10 +188,10 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
 
   void Work(size_t index) {
     Worker& self = workers_[index];
-    for (uint32_t seen = 0;;) {
+    for (uint64_t seen = 0;;) {
       // Who has no share, as the last worker while the caller takes part, sleeps on.
       const auto called = [&] {
-        const uint32_t number = call_.number;
+        const uint64_t number = call_.number;
         return number != seen && index < number % Call::kNext;
       };
       lookout_.Watch(called);
@@ -209,9 +210,9 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     return share;
   }
 
-  uint32_t Announce(size_t woken) {
-    const uint32_t batches = call_.number / Call::kNext + 1;
-    const uint32_t number = batches * Call::kNext + static_cast<uint32_t>(woken);
+  uint64_t Announce(size_t woken) {
+    const uint64_t batches = call_.number / Call::kNext + 1;
+    const uint64_t number = batches * Call::kNext + woken;
     call_.number = number;
     for (size_t i = 0; i < woken; ++i) workers_[i].Wake();
     return number;
@@ -238,7 +239,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     const size_t woken = std::min(used, dealt);
     batch_.Set(static_cast<int>(woken));
     call_.share = {jobs.data(), 0, dealt, used};
-    const uint32_t call = Announce(woken);
+    const uint64_t call = Announce(woken);
     RunOwn({jobs.data(), dealt, jobs.size(), 1}, jobs.size(), failure);
 
     // Shares that nobody has begun by now belong to workers that the system keeps from running.

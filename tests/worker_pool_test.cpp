@@ -140,6 +140,16 @@ TEST(ThreadPool, WorkersSleepThroughLightRequestsUntilOneTurnsOutHeavy) {
   pool->EndRequest();
 }
 
+// Twenty minutes of video have as many. The last worker never gets a share until it is to end.
+TEST(WorkerPool, EndsAfterMillionsOfBatches) {
+  const auto pool = CreateMultiThreadAcc(2);
+  Jobs jobs(2, [] {});
+  pool->BeginRequest();
+  for (int i = 0; i < (1 << 21) + 10; ++i) pool->RunTasks(jobs, 2);
+  pool->EndRequest();
+  EXPECT_EQ(ZEM_OK, pool->Stop());
+}
+
 TEST(ThreadPool, IdleWorkersUseNoProcessorTime) {
   const auto pool = CreateMultiThreadAcc(4);
   Jobs jobs(8, [] {});

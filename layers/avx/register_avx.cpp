@@ -83,7 +83,6 @@ const LayerRow kRows[] = {
     {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
-    {AVX, 1, 1, {"NearestUnsampling"}, MakeLayer<ZEMNearestUpsampleAVX>},
     {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},
     {AVX, 1, 1, {"InstanceNorm"}, MakeLayer<ZEMInstanceNormAVX>},
     {AVX, 1, 1, {"LayerNorm"}, MakeLayer<ZEMLayerNormAVX>},

@@ -30,8 +30,11 @@ inline ZEMErrorCode_ PrepareCodes(ZEMConvolution& layer, bool loaded,
       (loaded && dim.c == InputChannelsOf(layer) && layer.CheckInput(dim) == ZEM_OK)) {
     return PrepareNode(layer, rt, shape_only, inputs, outputs, in, out, place);
   }
-  ZEM_LOG_AT(kLogError, place, "%s, layer name:%s",
-             loaded ? "the input does not fit the parameters" : "no weights", layer.name().c_str());
+  ZEM_LOG_AT(kLogError, place,
+             "%s, layer name:%s, input:[%d,%d,%d,%d], channels of the weights:%d, kernel:%dx%d",
+             loaded ? "the input does not fit the parameters" : "no weights", layer.name().c_str(),
+             dim.n, dim.c, dim.h, dim.w, InputChannelsOf(layer), layer.kernel_h(),
+             layer.kernel_w());
   return ZEM_FAILED;
 }
 

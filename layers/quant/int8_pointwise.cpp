@@ -28,8 +28,9 @@ ZEMErrorCode_ Int8Pointwise<Plain>::Check(const ZEMTensor& input) const {
   code = this->CheckInput(input.dim());
   if (code == ZEM_OK && tables_.empty()) code = ZEM_FAILED;
   if (code != ZEM_OK) {
-    ZEM_LOG_AT(kLogError, this->log_place(), "the input does not fit the parameters, layer_name:%s",
-               this->name_.c_str());
+    ZEM_LOG_AT(kLogError, this->log_place(),
+               "the input does not fit the parameters, layer_name:%s, input:[%d,%d,%d,%d]",
+               this->name_.c_str(), input.n(), input.c(), input.h(), input.w());
   }
   return code;
 }

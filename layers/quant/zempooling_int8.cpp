@@ -36,7 +36,8 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
                                       Tensors& inputs, Tensors& outputs) {
   const ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(inputs[0]->dim());
   if (code != ZEM_OK) {
-    ZEM_LOG(kLogError, kTag, "Forward ret:%d", code);
+    ZEM_LOG(kLogError, kTag, "Forward ret:%d, input:%dx%d, kernel:%dx%d", code, inputs[0]->h(),
+            inputs[0]->w(), kernel_h_, kernel_w_);
     return code;
   }
   return ForwardInFp32(*this, rt, shape_only, inputs, outputs, kTag, [&] {
