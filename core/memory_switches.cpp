@@ -1,8 +1,6 @@
 #define ZEM_LOG_FILE "zemutils"
 
 #include <atomic>
-#include <string>
-#include <string_view>
 
 #include "zem/core/zemglobal.h"
 #include "zem/core/zemlog.h"
@@ -13,20 +11,14 @@ namespace {
 
 constexpr char kTag[] = "zem.Utils";
 
-// Only the text "0" switches off; an absent key counts as on.
-bool IsSwitchedOff(std::string_view key) {
-  std::string value;
-  return GetGlobalInstance()->core_config().GetKVConfig(key, &value) == ZEM_OK && value == "0";
-}
-
 }  // namespace
 
-bool IsEnableMemReuse() { return !IsSwitchedOff("enable_mem_reuse"); }
+bool IsEnableMemReuse() { return !GetGlobalInstance()->core_config().is_mem_reuse_off(); }
 
 bool IsEnableMemPingpong() {
   static std::atomic<bool> logged{false};
   if (!IsEnableMemReuse()) return false;
-  if (!IsSwitchedOff("enable_mem_pingpong")) return true;
+  if (!GetGlobalInstance()->core_config().is_mem_pingpong_off()) return true;
   if (!logged.exchange(true)) {
     ZEM_LOG(kLogInfo, kTag, "mem pinpong is diabled by config file");
   }

@@ -24,6 +24,8 @@ ZEMErrorCode_ ZEMCoreConfig::GetKVConfig(std::string_view key, std::string* valu
 ZEMErrorCode_ ZEMCoreConfig::SetKVConfig(const std::string& key, const std::string& value) {
   ZEM_LOG(kLogInfo, kTag, "SetKVConfig key:%s value:%s", key.c_str(), value.c_str());
   kv_config_[key] = value;
+  if (key == "enable_mem_reuse") mem_reuse_off_ = value == "0";
+  if (key == "enable_mem_pingpong") mem_pingpong_off_ = value == "0";
   return ZEM_OK;
 }
 
@@ -70,6 +72,7 @@ ZEMErrorCode_ ZEMCoreConfig::SetConfigFile(const std::string& path) {
   ruled_out_ = 0;
   blocked_gpus_.clear();
   kv_config_.clear();
+  mem_reuse_off_ = mem_pingpong_off_ = false;
   if (path.empty()) {
     ZEM_LOG(kLogInfo, kTag, "empty config file, clear all");
     return ZEM_OK;

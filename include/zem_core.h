@@ -138,7 +138,8 @@ typedef enum ZEMDataType_ ZEM_ENUM_BASE {
   ZEM_D3D_FP16 = 15,
   ZEM_UINT8_IMAGE = 16, /* 8-bit pixels with interleaved channels, host data only */
   /* Host data of the Direct3D modes only: w x h bytes of luma, then a pair U, V for every 2 x 2
-   * pixels. Both sides are even. The network sees red, green and blue from 0 to 1. */
+   * pixels. Both sides are even. The network sees red, green and blue from 0 to 1. Only for layers
+   * that run on the device, and as an output not from textures of halves. */
   ZEM_UINT8_NV12 = 20,
   ZEM_D3D_UINT8 = 29,
   ZEM_UINT8_RAW = 32,
@@ -349,7 +350,7 @@ ZEM_API ZEMErrorCode_ ZEMModelDescAddLayerWithBin(ZEMModelDesc* desc, const char
  */
 
 /* Takes noise out of one video. `use_v2` follows motion more closely and adapts to the noise that
- * it measures. `level` changes nothing. */
+ * it measures; mode 12 on the software device ignores it. `level` changes nothing. */
 ZEM_API ZEMErrorCode_ ZEMVideoDenoiseEngineCreate(void* ctx, int width, int height, int level,
                                                   ZEMRunningMode_ running_mode, bool use_v2,
                                                   void** engine);

@@ -293,13 +293,16 @@ ReLU r2 1 1 m side 0)",
     const Context one(1), eight(8);
     for (const int size : {1, 2}) {
       const std::vector<Blob> in = {Noise(1, 3, 18 * size, 21 * size)};
-      std::vector<Blob> plain, alone, shared;
+      std::vector<Blob> plain, planar, alone, shared;
       net.mode = ZEMRUNNINGMODE_C;
       ASSERT_EQ(ZEM_OK, RunNet(net, in, plain));
+      net.mode = ZEMRUNNINGMODE_AVX;
+      ASSERT_EQ(ZEM_OK, Engine(eight, net, in).Run(in, planar));
       net.mode = mode();
       ASSERT_EQ(ZEM_OK, Engine(one, net, in).Run(in, alone));
       ASSERT_EQ(ZEM_OK, Engine(eight, net, in).Run(in, shared));
       for (size_t i = 0; i < plain.size(); ++i) {
+        ExpectClose(plain[i], planar[i]);
         ExpectClose(plain[i], alone[i]);
         EXPECT_EQ(alone[i].values, shared[i].values);
       }

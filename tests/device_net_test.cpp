@@ -235,6 +235,20 @@ TEST_F(DeviceLayerBase, LeavesToTheTwinWhatItDoesNotSupport) {
   EXPECT_TRUE(log.Has("_shaders forword not  exist"));
 }
 
+TEST(DeviceNets, AConvolutionSeesNothingOfSpareLanes) {
+  Net net = {"Input in 0 1 x\nPower p 1 1 x y -2 1 0\nConvolution c 1 1 y z 1 1 1 0 0 1 6\n",
+             {"x"},
+             {"z"},
+             Word(0) + Floats({1, 1, 1, 1, 1, 1})};
+  const Blob input = {1, 6, 1, 1, {1, 1, 1, 1, 2, 0.5}};
+  for (const ZEMRunningMode_ mode : kDeviceModes) {
+    net.mode = mode;
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, Engine(Context::For(mode), net, {input}).Run({input}, outputs));
+    ExpectBlob({1, 1, 1, 1, {8.25}}, outputs[0]);
+  }
+}
+
 TEST(DeviceLayers, KeepSpareLanesAtZero) {
   const Device device;
   const auto net = std::make_shared<ZEMNet>();

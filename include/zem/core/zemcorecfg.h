@@ -14,7 +14,8 @@
 namespace zem {
 
 // The process-wide configuration. It has no lock: hosts set it before they start the work that
-// reads it. The three flags and IsRuledOut may be read from any thread.
+// reads it. The flags and IsRuledOut, which are all that a request asks, may be read from any
+// thread.
 class ZEM_API ZEMCoreConfig {
  public:
   // 17 and an untouched value when the key is absent.
@@ -32,6 +33,9 @@ class ZEM_API ZEMCoreConfig {
 
   // Whether a loaded file gives the running mode a support code other than 0.
   bool IsRuledOut(ZEMRunningMode_ mode) const { return config_loaded_ && (ruled_out_ >> mode & 1); }
+  // Whether "enable_mem_reuse" and "enable_mem_pingpong" are "0".
+  bool is_mem_reuse_off() const { return mem_reuse_off_; }
+  bool is_mem_pingpong_off() const { return mem_pingpong_off_; }
   bool is_block_list_set() const { return block_list_set_; }
   bool is_config_loaded() const { return config_loaded_; }
   bool is_decoder_hwaccels_enabled() const { return decoder_hwaccels_enabled_; }
@@ -44,6 +48,8 @@ class ZEM_API ZEMCoreConfig {
   std::atomic<bool> block_list_set_{false};
   std::atomic<bool> config_loaded_{false};
   std::atomic<bool> decoder_hwaccels_enabled_{false};
+  std::atomic<bool> mem_reuse_off_{false};
+  std::atomic<bool> mem_pingpong_off_{false};
   std::atomic<uint64_t> ruled_out_{0};  // a bit for each mode
   std::string config_file_;             // empty unless one is loaded
 };
