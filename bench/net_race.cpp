@@ -65,7 +65,6 @@ struct NetFiles {
 
 // As between the frames of a video. The median, since what counts is how workers mostly wake.
 double TimeAfterPauses(NetRunner& runner) {
-  for (int i = 0; i < 16; ++i) runner.Run();  // the pool learns how heavy the requests are
   std::vector<double> times(15);
   for (double& time : times) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -142,11 +142,8 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     if (dealt == 0 || busy_.exchange(true)) {
       Run({jobs.data(), 0, jobs.size(), 1}, failure);
     } else {
-      if (alone_) {
-        RunAlone(jobs, failure);
-      } else {
-        RunShared(jobs, dealt, used, failure);
-      }
+      if (spread_due_.exchange(false)) SpreadWorkers();
+      RunShared(jobs, dealt, used, failure);
       busy_ = false;
     }
     if (failure) std::rethrow_exception(failure);
@@ -155,17 +152,11 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
 
   void BeginRequest() override {
     if (workers_.empty()) return;
-    if (!lookout_.Open()) return;
-    const bool paused = Clock::now() - ended_.load() > kLongPause;
-    const bool was_light = work_.exchange({}) < kWorthWaking;
-    light_requests_ = was_light ? std::min(light_requests_ + 1, kLightRequests) : 0;
-    alone_ = paused && light_requests_ == kLightRequests;
-    if (paused && !alone_) SpreadWorkers();
+    if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) spread_due_ = true;
   }
   void EndRequest() override {
     if (workers_.empty()) return;
     ended_ = Clock::now();
-    alone_ = false;
     lookout_.Close();
   }
 
@@ -181,10 +172,6 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
  private:
   static constexpr std::chrono::microseconds kNearlyDone{10};
   static constexpr std::chrono::milliseconds kLongPause{2};
-  // After such a pause, waking the workers takes longer than they save of less work than this. So
-  // they sleep on where so many requests in a row have been that light.
-  static constexpr std::chrono::microseconds kWorthWaking{400};
-  static constexpr int kLightRequests = 16;
 
   void Work(size_t index) {
     Worker& self = workers_[index];
@@ -218,29 +205,12 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     return number;
   }
 
-  // Runs the caller's share of a batch of `jobs`, and counts how long all of them would take.
-  void RunOwn(const Share& share, size_t jobs, std::exception_ptr& failure) {
-    const Clock::time_point start = Clock::now();
-    Run(share, failure);
-    const double times = static_cast<double>(jobs) / (share.end - share.first);
-    work_ =
-        work_.load() + std::chrono::duration_cast<Clock::duration>((Clock::now() - start) * times);
-  }
-
-  // A request that turns out heavier gets its workers from the next batch on.
-  void RunAlone(std::vector<Job>& jobs, std::exception_ptr& failure) {
-    RunOwn({jobs.data(), 0, jobs.size(), 1}, jobs.size(), failure);
-    if (work_.load() < kWorthWaking) return;
-    alone_ = false;
-    SpreadWorkers();
-  }
-
   void RunShared(std::vector<Job>& jobs, size_t dealt, size_t used, std::exception_ptr& failure) {
     const size_t woken = std::min(used, dealt);
     batch_.Set(static_cast<int>(woken));
     call_.share = {jobs.data(), 0, dealt, used};
     const uint64_t call = Announce(woken);
-    RunOwn({jobs.data(), dealt, jobs.size(), 1}, jobs.size(), failure);
+    Run({jobs.data(), dealt, jobs.size(), 1}, failure);
 
     // Shares that nobody has begun by now belong to workers that the system keeps from running.
     const auto done = [this] { return batch_.done(); };
@@ -271,9 +241,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   std::atomic<Clock::time_point> ended_{Clock::time_point()};  // the last request
-  std::atomic<Clock::duration> work_{};                        // of its batches, on one thread
-  std::atomic<int> light_requests_{0};
-  std::atomic<bool> alone_{false};
+  std::atomic<bool> spread_due_{false};  // before the next batch: a request may have none
   std::atomic<bool> busy_{false};
   Lookout lookout_;
   Call call_;

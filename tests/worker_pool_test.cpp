@@ -114,32 +114,6 @@ TEST(ThreadPool, BatchWithinABatchRunsOnItsOwnThread) {
   pool->Stop();
 }
 
-TEST(ThreadPool, WorkersSleepThroughLightRequestsUntilOneTurnsOutHeavy) {
-  const auto pool = CreateMultiThreadAcc(2);
-  const std::thread::id caller = std::this_thread::get_id();
-  std::atomic<int> helped{0};
-  // The caller would take back the share of a worker that comes late.
-  const auto batch = [&](std::chrono::milliseconds patience) {
-    Jobs jobs(2, [&] {
-      helped += std::this_thread::get_id() != caller;
-      const auto end = std::chrono::steady_clock::now() + patience;
-      while (helped == 0 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
-    });
-    pool->RunTasks(jobs, 2);
-  };
-  for (int i = 0; i < 20; ++i) {
-    pool->BeginRequest();
-    pool->EndRequest();
-  }
-  std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  pool->BeginRequest();
-  batch(std::chrono::milliseconds(10));
-  EXPECT_EQ(0, helped);
-  batch(std::chrono::seconds(5));
-  EXPECT_EQ(1, helped);
-  pool->EndRequest();
-}
-
 // Twenty minutes of video have as many. The last worker never gets a share until it is to end.
 TEST(WorkerPool, EndsAfterMillionsOfBatches) {
   const auto pool = CreateMultiThreadAcc(2);
