@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layers/avx/kernels/transpose4.h"
 #include "layers/avx/kernels/vector8.h"
 
 // Vectors of texels. Included as vector8.h is, in a region that allows F16C as well.
@@ -41,7 +42,8 @@ struct TexelVector : I {
     if constexpr (!kHalves) {
       return I::LoadWithin(words, 4 * x, 4 * width);
     } else {
-      const __m256i halves = _mm256_castps_si256(Vector8<false>::LoadWithin(words, 2 * x, 2 * width));
+      const __m256i halves =
+          _mm256_castps_si256(Vector8<false>::LoadWithin(words, 2 * x, 2 * width));
       if constexpr (kWide)
         return _mm512_cvtph_ps(halves);
       else
@@ -106,23 +108,13 @@ struct TexelVector : I {
   }
 };
 
-// Turns each quarter of four vectors.
-template <class I>
-ZEM_ALWAYS_INLINE void TurnQuarters(typename I::V (&v)[4]) {
-  const typename I::V a = I::UnpackLow(v[0], v[1]), b = I::UnpackLow(v[2], v[3]);
-  const typename I::V c = I::UnpackHigh(v[0], v[1]), d = I::UnpackHigh(v[2], v[3]);
-  v[0] = I::template Shuffle<0x44>(a, b);
-  v[1] = I::template Shuffle<0xee>(a, b);
-  v[2] = I::template Shuffle<0x44>(c, d);
-  v[3] = I::template Shuffle<0xee>(c, d);
-}
-
 // Four vectors of neighbouring texels become one for each of their channels, and back.
 template <class I>
 ZEM_ALWAYS_INLINE void TexelsToChannels(typename I::V (&v)[4]) {
   const typename I::V a = v[0], b = v[1], c = v[2], d = v[3];
   if constexpr (I::kLanes == 16) {
-    const typename I::V even[] = {I::Even(a, b), I::Even(c, d)}, odd[] = {I::Odd(a, b), I::Odd(c, d)};
+    const typename I::V even[] = {I::Even(a, b), I::Even(c, d)},
+                        odd[] = {I::Odd(a, b), I::Odd(c, d)};
     v[0] = I::Even(even[0], even[1]);
     v[1] = I::Even(odd[0], odd[1]);
     v[2] = I::Odd(even[0], even[1]);
@@ -132,7 +124,7 @@ ZEM_ALWAYS_INLINE void TexelsToChannels(typename I::V (&v)[4]) {
     v[1] = I::HighQuarters(a, c);
     v[2] = I::LowQuarters(b, d);
     v[3] = I::HighQuarters(b, d);
-    TurnQuarters<I>(v);
+    Transpose4<I>(v);
   }
 }
 
@@ -148,7 +140,7 @@ ZEM_ALWAYS_INLINE void ChannelsToTexels(typename I::V (&v)[4]) {
     v[2] = __builtin_shuffle(even[1], odd[1], kLow);
     v[3] = __builtin_shuffle(even[1], odd[1], kLow + 8);
   } else {
-    TurnQuarters<I>(v);
+    Transpose4<I>(v);
     const V a = v[0], b = v[1], c = v[2], d = v[3];
     v[0] = I::LowQuarters(a, b);
     v[1] = I::LowQuarters(c, d);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layers/avx/kernels/transpose4.h"
 #include "layers/blocked/kernels/vector4.h"
 
 // A vector as one or two C4 vectors. Included inside a region.
@@ -36,17 +37,6 @@ ZEM_ALWAYS_INLINE typename I::V RepeatPixel(const float* pixel) {
   } else {
     return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(pixel));
   }
-}
-
-// 4x4, in each half of 8 lanes.
-template <class I>
-ZEM_ALWAYS_INLINE void Transpose4(typename I::V (&r)[4]) {
-  const typename I::V a = I::UnpackLow(r[0], r[1]), b = I::UnpackHigh(r[0], r[1]);
-  const typename I::V c = I::UnpackLow(r[2], r[3]), d = I::UnpackHigh(r[2], r[3]);
-  r[0] = I::template Shuffle<0x44>(a, c);
-  r[1] = I::template Shuffle<0xee>(a, c);
-  r[2] = I::template Shuffle<0x44>(b, d);
-  r[3] = I::template Shuffle<0xee>(b, d);
 }
 
 // work(vector type, offset in floats) over `count` pixels; an odd last one has a type of its own.
