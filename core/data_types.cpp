@@ -137,7 +137,7 @@ ZEMBuffLayout MakeLayout(const DataTypeInfo& info, const ZEMBlobDimension_& dim,
   const bool in_pixels = info.channels == Channels::kInPixels;
   ZEMBuffLayout layout;
   layout.lanes = in_pixels ? RoundUp(std::max(dim.c, 1), info.lanes) : info.lanes;
-  layout.pixel = layout.lanes;
+  layout.pixel = in_pixels && dim.c == 0 ? 0 : layout.lanes;  // such a buffer has no bytes
   layout.row = columns * layout.pixel;
   layout.group = dim.h * layout.row;
   layout.batch = RoundUp(dim.c, layout.lanes) / layout.lanes * layout.group;

@@ -78,7 +78,8 @@ ZEMErrorCode_ ZEMBuffCpu::Initialize(std::weak_ptr<ZEMRTResource> resource, int 
     return ZEM_ALLOC_FAILED;
   }
   data_ = reinterpret_cast<void*>((block + info.alignment - 1) / info.alignment * info.alignment);
-  guard_bytes_ = block + byte_size_ - reinterpret_cast<uintptr_t>(data_) - data_bytes_;
+  const uintptr_t end = reinterpret_cast<uintptr_t>(data_) + data_bytes_;
+  guard_bytes_ = std::max(block + byte_size_, end) - end;  // an empty batch has no spare bytes
   return ZEM_OK;
 }
 

@@ -151,11 +151,11 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   void BeginRequest() override {
-    if (workers_.empty()) return;
+    if (workers_.empty() || crowded_) return;
     if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) spread_due_ = true;
   }
   void EndRequest() override {
-    if (workers_.empty()) return;
+    if (workers_.empty() || crowded_) return;
     ended_ = Clock::now();
     lookout_.Close();
   }
@@ -247,6 +247,8 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   Call call_;
   Countdown batch_;
   std::vector<Worker> workers_;
+  // With fewer processors than threads, who looks out keeps the one it waits for from running.
+  const bool crowded_ = ProcessorSet::OfThisThread().count() < std::ssize(workers_);
 };
 
 }  // namespace

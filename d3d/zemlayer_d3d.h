@@ -74,6 +74,9 @@ class DeviceLayer {
   Ref<ID3D11ComputeShader> LoadShaderOf(const ShaderTable& table, const std::string& name,
                                         ZEMRTResourceD3D& rt) const;
 
+  // After a failed upload: the model's next engine must load a net of its own.
+  static void KeepOutOfPool(const ZEMLayer& layer);
+
   // Finds the state, the program and the textures of prepared tensors, and dispatches.
   ZEMErrorCode_ RunOnDevice(const std::shared_ptr<ZEMRTResource>& resource, ZEMDataType_ type,
                             bool inplace, ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs);
@@ -126,7 +129,8 @@ class ZEMLayerD3DRaw : public Twin, protected DeviceLayer {
   ZEMErrorCode_ SyncParamToDev() override {
     Twin::SyncParamToDev();
     if (!this->net()) return ZEM_FAILED;
-    if (const auto rt = DeviceOf(*this)) InitDeviceParam(*rt, device_params_.On(*rt));
+    const auto rt = DeviceOf(*this);
+    if (rt && InitDeviceParam(*rt, device_params_.On(*rt)) != ZEM_OK) KeepOutOfPool(*this);
     return ZEM_OK;
   }
 
@@ -162,7 +166,9 @@ class ZEMLayerD3DRaw : public Twin, protected DeviceLayer {
   DeviceParam* FindState(const ZEMRTResourceD3D* rt) final { return device_params_.Find(rt); }
   ZEMErrorCode_ DispatchWith(DeviceParam& state, const LayerPass& pass, bool inplace) final {
     auto& own = static_cast<DeviceParamT&>(state);
-    return inplace ? DispatchInplace(pass, own) : Dispatch(pass, own);
+    const ZEMErrorCode_ code = inplace ? DispatchInplace(pass, own) : Dispatch(pass, own);
+    if (code != ZEM_OK) InitDeviceParam(*pass.rt, own);  // an upload may have lacked memory
+    return code;
   }
 };
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <memory>
+#include <sstream>
 #include <type_traits>
 #include <utility>
 
@@ -12,6 +13,7 @@
 
 #include "core/remote_calc.h"
 #include "engine/engine_factories.h"
+#include "net/json_document.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/engine/zemcontext.h"
@@ -231,7 +233,8 @@ ZEMErrorCode_ ZEMRemoteModelEngine::GetBlobDimension(const char* name,
 
 ZEMErrorCode_ ZEMRemoteModelEngine::Config(const char* layer_name, const char* content) {
   Json::Value root;
-  if (!Json::Reader().parse(content, root["config_content"])) {
+  std::istringstream stream(content);
+  if (!ReadJson(stream, root["config_content"])) {
     ZEM_LOG(kLogError, kTag, "parse json %s failed", content);
     return ZEM_FAILED;
   }

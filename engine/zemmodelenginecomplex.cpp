@@ -15,6 +15,7 @@ constexpr char kTag[] = "zem.ZEMEngineComplex";
 
 // What a packed host array takes. Types of which no layout is known hold 4 bytes for each element.
 uint64_t HostBytes(ZEMDataType_ type, const ZEMBlobDimension_& dim) {
+  if (type == ZEM_UINT8_NV12) return uint64_t{3} * dim.n * dim.h * dim.w / 2;
   const DataTypeInfo& info = GetDataTypeInfo(type);
   const uint64_t element_size = info.element_size ? info.element_size : 4;
   return dim.n * PackedLayout(info, dim).batch * element_size;

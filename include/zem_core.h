@@ -136,7 +136,10 @@ typedef enum ZEMDataType_ ZEM_ENUM_BASE {
   ZEM_INT8 = 4,
   ZEM_D3D_FP32 = 14,
   ZEM_D3D_FP16 = 15,
-  ZEM_UINT8_IMAGE = 16, /* 8-bit pixels with interleaved channels, host data only */
+  /* 8-bit pixels with interleaved channels, host data only. In mode 26, and for blobs on the device
+   * of the Direct3D modes, a pixel has at most 3 bytes: take ZEM_FP32 for more channels. Outputs
+   * beyond 0 to 255 end at these bounds on the device, and wrap around elsewhere. */
+  ZEM_UINT8_IMAGE = 16,
   /* Host data of the Direct3D modes only: w x h bytes of luma, then a pair U, V for every 2 x 2
    * pixels. Both sides are even. The network sees red, green and blue from 0 to 1. Only for layers
    * that run on the device, and as an output not from textures of halves. */
@@ -215,7 +218,7 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4D3D(int32_t thread_count, int32_t gpu_inde
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_** out);
 
 /* Makes a context for one device. On failure the handle becomes null; it stays unwritten only when
- * the library is disabled (20). 3: the device is missing. */
+ * the library is disabled (20). 3: the device is missing; for Direct3D that is 18. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the
@@ -346,7 +349,7 @@ ZEM_API ZEMErrorCode_ ZEMModelDescAddLayerWithBin(ZEMModelDesc* desc, const char
  *
  * ZEMModelEngineGetBlobDimension answers {1, 1, 1, width x height x 1.5} for a denoising engine and
  * {1, 1, height, width} for a low-light one, whatever the name. Each engine sends one usage report
- * when it is destroyed (ZEMSetReportSvr).
+ * when it is destroyed (ZEMSetReportSvr), one with two sides a report for each.
  */
 
 /* Takes noise out of one video. `use_v2` follows motion more closely and adapts to the noise that
@@ -415,7 +418,8 @@ ZEM_API ZEMErrorCode_ ZEMSetKeyValueReport(ZEMKeyValueReportFunc callback);
 /* Sends an event of the host's own down the same road. */
 ZEM_API void ZEMDoKeyValueReport(const char* event, ZEMKeyValuePair_** pairs, int count);
 
-/* Where a context sends its usage reports; null or empty texts take the build's settings. */
+/* Where a context sends its usage reports; null or empty texts take the build's settings. Call it
+ * first: it forgets the function of ZEMSetCustomReport, and earlier engines report nothing. */
 ZEM_API ZEMErrorCode_ ZEMSetReportSvr(void* ctx, const char* url, const char* dc_table,
                                       const char* key, const char* appid, const char* uin);
 /* The host sends the reports itself: it gets every one, and the library connects to nothing. */

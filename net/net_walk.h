@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "zem/core/zemlog.h"
 #include "zem/core/zemtensor.h"
 #include "zem/net/zemnet.h"
@@ -35,6 +37,12 @@ ZEMErrorCode_ ZEMNet::Walk(const CalcGraph& graph, bool may_inplace, Tensors& te
     for (const int index : layer.output_blob_idx()) {
       if (!tensors[index]) tensors[index] = std::make_shared<ZEMTensor>();
       outputs_.push_back(tensors[index]);
+    }
+    // Sizing such an output would change an input that the layer has checked already.
+    if (outputs_.size() > 1 && std::ranges::find_first_of(outputs_, inputs_) != outputs_.end()) {
+      ZEM_LOG(kLogError, "zem.ZEMNet", "layer:%s has an input among its outputs",
+              layer.name().c_str());
+      return ZEM_FAILED;
     }
     return visit(layer, inplace, inputs_, outputs_);
   });

@@ -100,8 +100,8 @@ void CloseLibrary(void* library) {
 }
 
 uint64_t CurrentThreadId() {
-  static thread_local const auto id = static_cast<uint64_t>(syscall(SYS_gettid));
-  return id;
+  // Not kept in a thread_local: the loader ends the process when it has no memory for one.
+  return static_cast<uint64_t>(syscall(SYS_gettid));
 }
 
 bool SetCurrentThreadName(const std::string& name) {

@@ -20,6 +20,12 @@
 namespace zem::test {
 namespace {
 
+class AvxConvolution : public testing::Test {
+  void SetUp() override {
+    if (!UseAvx2()) GTEST_SKIP() << "the processor lacks AVX2";
+  }
+};
+
 struct Shape {
   int inputs, outputs, group, kernel_h, kernel_w, stride_h, stride_w, pad_y, pad_x, dilate_y,
       dilate_x, height, width, pictures;
@@ -85,7 +91,7 @@ LayerCase CaseOf(const Shape& s, uint32_t seed) {
           json + "}"};
 }
 
-TEST(AvxConvolution, AnyShapeGivesThePlainLayersResult) {
+TEST_F(AvxConvolution, AnyShapeGivesThePlainLayersResult) {
   Random random;
   for (uint32_t i = 0; i < 400; ++i) {
     const Shape shape = AnyShape(random);
@@ -204,8 +210,7 @@ const ConvRule& CheckAgainstDoubles(const Shape& s, ZEMRTResource& rt) {
   return rule;
 }
 
-TEST(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
-  if (!UseAvx2()) GTEST_SKIP() << "the processor lacks AVX2";
+TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
   const Resource resource;
   Random random;
   WithEachVectorType([&](const char* lanes) {
@@ -228,7 +233,7 @@ TEST(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
   });
 }
 
-TEST(AvxConvolution, APooledNetServesAnyWidthAsANewOneDoes) {
+TEST_F(AvxConvolution, APooledNetServesAnyWidthAsANewOneDoes) {
   const Context context;
   for (const int kernel_w : {1, 3}) {
     for (const int width : {1, 300, 5, 1, 40}) {
@@ -243,7 +248,7 @@ TEST(AvxConvolution, APooledNetServesAnyWidthAsANewOneDoes) {
   }
 }
 
-TEST(AvxConvolution, ASingleColumnGetsItsSidePadding) {
+TEST_F(AvxConvolution, ASingleColumnGetsItsSidePadding) {
   CheckLayers({{"ConvolutionIrregularKernel",
                 "1 3 1 1 0 1 1 1 1 3",
                 {{1, 1, 3, 1, {1, 2, 3}}},
@@ -251,7 +256,13 @@ TEST(AvxConvolution, ASingleColumnGetsItsSidePadding) {
                 Floats({1, 10, 100, 0.5})}});
 }
 
-TEST(AvxConvolution, EveryRuleIsReachedUnderItsName) {
+// A text description has one stride for both axes, also for sound.
+TEST_F(AvxConvolution, LargeStridesNeedNoLargeScratch) {
+  const LayerCase row = CaseOf({4096, 1, 1, 1, 1, 1024, 1024, 0, 0, 1, 1, 1, 1, 1}, 1);
+  EXPECT_EQ(ZEM_OK, TryLayer(row, ZEMRUNNINGMODE_AVX));
+}
+
+TEST_F(AvxConvolution, EveryRuleIsReachedUnderItsName) {
   const struct {
     ConvGeometry geometry;  // kernel, stride, pad, dilation, groups of 8 channels
     int width;
@@ -299,8 +310,7 @@ TEST(AvxConvolution, EveryRuleIsReachedUnderItsName) {
   EXPECT_EQ("ConvAVX1x1S1STAVX", SelectConvAVXKernel(points, 8, 8, 9).Name(points, false, false));
 }
 
-TEST(AvxConvolution, BiasSubsamplingAndProductMakeALayerAtStride2) {
-  if (!UseAvx2()) GTEST_SKIP() << "the processor lacks AVX2";
+TEST_F(AvxConvolution, BiasSubsamplingAndProductMakeALayerAtStride2) {
   std::vector<float> input(2 * 3 * 8), matrix(2 * 2 * 8), output(16, NAN);
   for (size_t i = 0; i < input.size(); ++i) input[i] = static_cast<float>(i);
   const ZEMBuffFp32Proxy in = {{1, 2, 3, 5}, 8, 48, 24, 8, input.data()};
@@ -374,10 +384,10 @@ bool SameBits(const Blob& a, const Blob& b) {
          std::memcmp(a.values.data(), b.values.data(), a.values.size() * sizeof(float)) == 0;
 }
 
-TEST(AvxConvolution, ADeconvolutionHasTheSameBitsWithAnyNumberOfThreads) {
+TEST_F(AvxConvolution, ADeconvolutionHasTheSameBitsWithAnyNumberOfThreads) {
   const LayerCase row = {"Deconvolution",
                          "12 4 2 1 1 1 3072",
-                         {Noise(2, 16, 37, 41)},
+                         {Noise(2, 16, 37, 161)},  // several strips in a band
                          {},
                          Floats(Noise(1, 1, 1, 3085).values)};
   const Blob one = OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 1, row.inputs[0]);
@@ -385,7 +395,7 @@ TEST(AvxConvolution, ADeconvolutionHasTheSameBitsWithAnyNumberOfThreads) {
   EXPECT_TRUE(SameBits(one, OutputOf(NetOf(row, ZEMRUNNINGMODE_AVX), 3, row.inputs[0])));
 }
 
-TEST(AvxConvolution, ErrorsStaySmallThroughSeveralDozenLayers) {
+TEST_F(AvxConvolution, ErrorsStaySmallThroughSeveralDozenLayers) {
   std::vector<Layer> layers;
   for (int i = 0; i < 9; ++i)
     layers.insert(layers.end(), {{12, 3, 1}, {12, 3, 1, true}, {16, 1, 1}, {8, 5, 1}});
@@ -398,7 +408,7 @@ TEST(AvxConvolution, ErrorsStaySmallThroughSeveralDozenLayers) {
     ASSERT_NEAR(plain.values[i], fast.values[i], 1e-4 * largest);
 }
 
-TEST(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
+TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
   const struct {
     int channels, height, width;
     std::vector<Layer> layers;
@@ -417,6 +427,9 @@ TEST(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
         {24, 1, 1}}},
       {1, 5, 257, {{16, 3, 1}, {32, 3, 2}, {32, 3, 1}}},
       {64, 7, 7, {{128, 3, 1}, {128, 3, 1}, {10, 1, 1}}},
+      {16, 100, 330, {{16, 3, 2}}},  // packed strips, several in a band
+      {64, 14, 14, {{128, 3, 1}}},   // bands take output channels
+      {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
   };
   for (const auto& row : kNets) {
     const Blob input = Noise(1, row.channels, row.height, row.width);

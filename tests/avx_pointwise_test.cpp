@@ -11,7 +11,7 @@ using AvxPointwise = AvxTest;
 
 Blob Row(std::vector<float> values) { return {1, 1, 1, static_cast<int>(values.size()), values}; }
 
-// Every kernel, and every way of repeating an input, at one size. `c` is even.
+// Every kernel, and every way of repeating an input, at one size. `c` is a multiple of 4.
 std::vector<LayerCase> LayersAt(int c, int h, int w) {
   const Blob x = Noise(2, c, h, w), y = Noise(2, c, h, w, 2), z = Noise(2, c, h, w, 3);
   const auto weights = [](int count) { return Floats(Noise(1, 1, 1, count, 4).values); };
@@ -43,6 +43,7 @@ std::vector<LayerCase> LayersAt(int c, int h, int w) {
       {"Concat", "", {x, y}, {}},
       {"Concat", "", {x, y}, {}, "", R"({"axis": 2})"},
       {"Concat", "", {x, y}, {}, "", R"({"axis": 3})"},
+      {"PixelShuffle", "2", {x}, {}},
       {"NearestUnsampling", "2", {x}, {}},
       {"NearestUnsampling", "3", {x}, {}},
       {"NearestUnsampling", "", {x}, {}, "", R"({"stride_h": 3, "stride_w": 2})"},

@@ -142,6 +142,8 @@ TEST_F(AvxQuant, Uint8ConvolutionsSaturateInPairsAndRoundToEven) {
     add(g, 200, false, g.outputs % 2);
   }
   add(kInBandsAndStrips, 200, false, false);
+  add({1, 130, 30, 70, 8, 1, 1, 1, 1, 0, 0, 1, 1, 1}, 77, false,
+      false);  // the same without a border
   ExpectWithEachVectorType(cases, kUint8);
 }
 
@@ -167,7 +169,8 @@ TEST_F(AvxQuant, Uint8LayersWithoutRoundingGiveTheCodesOfTheirPlainRoads) {
     for (const LayerCase& row : {Uint8({"Eltwise", "1 2 1 -2", {x, codes(c, 2)}, {x}}, two),
                                  Uint8({"Eltwise", "1 2 -1 1", {x, codes(1, 2)}, {x}}, two),
                                  Uint8({"Pooling", "0 3 2 1 0", {x}, {x}}, one),
-                                 Uint8({"PixelShuffle", "2", {codes(4 * c, 1)}, {x}}, one)}) {
+                                 Uint8({"PixelShuffle", "2", {codes(4 * c, 1)}, {x}}, one),
+                                 Uint8({"PixelShuffle", "3", {codes(9 * c, 1)}, {x}}, one)}) {
       SCOPED_TRACE(row.type + " " + row.params + ", " + std::to_string(c) + " channels");
       ExpectBlob(PlainRoad(row, kUint8), OutputOf(row, kUint8), 0);
     }
@@ -182,8 +185,7 @@ TEST_F(AvxQuant, Int8LinearCountsOddCodesAsTheNextEvenWhereItHalves) {
   } forms[] = {
       {"", true, true},
       {R"("dynamic_quantization": true, "weight_qat_method": "per_tensor")", true, true},
-      {R"("dynamic_quantization": true, "weight_qat_method": "per_channel", "reduce_range": true)",
-       true, false},
+      {R"("dynamic_quantization": true, "weight_qat_method": "per_channel")", true, false},
       {R"("dynamic_quantization": true, "weight_qat_method": "per_channel", "reduce_range": false)",
        false, false},
   };

@@ -176,8 +176,31 @@ TEST_P(Blocked, ConvolvesOddShapes) {
   }
   // Several strips of rows.
   for (const Conv& conv :
-       {Conv{3, 40, 3, 2, 1}, Conv{24, 8, 3, 2, 1}, Conv{24, 40, 1}, Conv{17, 17, 3, 1, 1, 17}}) {
+       {Conv{3, 40, 3, 2, 1}, Conv{24, 8, 3, 2, 1}, Conv{24, 40, 1}, Conv{17, 17, 3, 1, 1, 17},
+        Conv{12, 12, 3, 1, 1, 4}, Conv{40, 8, 1, 2}}) {
+    if (conv.kernel < conv.stride && lanes() == 4) continue;  // refused
     Compare("Convolution", conv.Json(), {{Noise(1, conv.inputs, 37, 130)}}, conv.Weights());
+  }
+}
+
+TEST_P(Blocked, TellsRowsFromColumns) {
+  // Kernel, stride, border and dilation: down, then across.
+  constexpr const char* kKeys[] = {"kernel_h", "kernel_w", "stride_h", "stride_w",
+                                   "pad_y",    "pad_x",    "dilate_y", "dilate_x"};
+  constexpr int kShapes[][8] = {{3, 3, 1, 1, 0, 1, 1, 1},
+                                {3, 3, 2, 1, 2, 1, 1, 1},
+                                {2, 5, 1, 2, 1, 2, 3, 1},
+                                {1, 1, 2, 1, 0, 0, 1, 1}};
+  for (const auto& shape : kShapes) {
+    for (const int group : {1, 9}) {
+      if (shape[0] == 1 && group == 1 && lanes() == 4) continue;  // refused
+      const int count = 9 * 9 / group * shape[0] * shape[1];
+      std::ostringstream json;
+      json << R"({"output_channel":9,"has_bias":1,"group":)" << group;
+      for (int i = 0; i < 8; ++i) json << ",\"" << kKeys[i] << "\":" << shape[i];
+      json << R"(,"weight_data_size":)" << count << "}";
+      Compare("Convolution", json.str(), {{Noise(2, 9, 18, 70)}}, Word(0) + Slopes(count + 9));
+    }
   }
 }
 
@@ -277,7 +300,8 @@ Pooling pool 1 1 g h 0 3 2 0 0
 Convolution c3 1 1 h j 13 1 1 0 1 1 520
 Sigmoid s 1 1 j k
 NearestUnsampling up 1 1 k l 2
-Convolution c4 1 1 l m 9 5 1 2 1 1 2925
+Bilinearupsampling wide 1 1 l wide 2
+Convolution c4 1 1 wide m 9 5 1 2 1 1 2925
 Softmax soft 1 1 m out 0 0 0
 ReLU r2 1 1 m side 0)",
              {"in"},
@@ -362,6 +386,8 @@ TestWitness w 1 1 d out)",
              {"out"},
              Conv{3, 5, 3}.Weights(),
              mode()};
+  const Conv first = {3, 5, 3};
+  EXPECT_TRUE(Make(mode(), "Convolution", first.Json(), first.Weights())->reads_planes());
   std::vector<Blob> out;
   for (const bool inplace : {false, true}) {
     net.inplace = inplace;
@@ -387,6 +413,9 @@ TEST_P(StaysInBlocks, AndLeavesSpareLanesZero) {
     for (const std::string type : {"0", "1"}) {
       for (const char* window : {R"("kernel_size":3,"stride":2,"pad":1,"global_pooling":0)",
                                  R"("kernel_size":2,"stride":1,"pad":2,"global_pooling":0)",
+                                 R"("kernel_h":3,"kernel_w":2,"stride_h":1,"stride_w":2,
+                                    "pad_h_begin":2,"pad_w_begin":1,"pad_h_end":1,"pad_w_end":0,
+                                    "global_pooling":0)",
                                  R"("kernel_size":0,"stride":0,"pad":0,"global_pooling":1)"}) {
         const std::string json = R"({"pooling_type":)" + type + "," + window + "}";
         Compare("Pooling", json, widths);

@@ -95,8 +95,15 @@ void ExpectAsPlain(const LayerCase& row, Road road = kOnDevice, double widened =
   for (const ZEMRunningMode_ mode : kDeviceModes) {
     SCOPED_TRACE(row.type + " " + row.json + ", mode " + std::to_string(mode) + ", width " +
                  std::to_string(row.inputs[0].w));
-    const Blob actual = Output(row, mode);
+    const Context ctx = Context::For(mode, 3);
+    Engine engine(ctx, NetOf(row, mode), row.inputs);
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
+    const Blob actual = outputs[0];
     ExpectBlob(expected, actual, widened * ToleranceOf(mode));
+    const RuledOut no_avx({ZEMRUNNINGMODE_AVX});
+    ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, outputs));
+    ExpectBlob(expected, outputs[0], widened * ToleranceOf(mode));
     if (DeviceDataType(mode) != ZEM_D3D_FP16 || AreHalves(expected)) continue;
     EXPECT_EQ(road == kOnDevice || (road == kTwinIn13 && mode == kTexHalves), AreHalves(actual));
   }
@@ -127,8 +134,8 @@ TEST(DeviceConvolution, GivesWhatMode0Gives) {
   }
   ExpectAsPlain(Conv{3, 700}.Row(2, 3));
   ExpectAsPlain(Conv{3, 5, 3, 3, 1, 1, 1, 2, 1, 1, 2}.Row(5, 7, "ConvolutionDilated"));
-  // Several strips.
-  ExpectAsPlain(Conv{64, 2}.Row(12, 250));
+  // Several strips, the first case on each thread.
+  ExpectAsPlain(Conv{64, 2}.Row(24, 250));
   ExpectAsPlain(Conv{2, 2, 2, 2, 1, 1, 1, 1, 2}.Row(9, 2000));
 }
 
@@ -199,12 +206,13 @@ LayerCase Activated(const Conv& conv, const std::string& type, int slopes = 0) {
                   Weights(slopes, 5));
 }
 
-LayerCase Normalised(const Conv& conv, const char* type, int channels, const char* slope = "0.5") {
+LayerCase Normalised(const Conv& conv, const char* type, int channels, const char* slope = "0.5",
+                     bool scale_bias = true) {
   return conv.Row(
       5, 19, type,
       Keys({{"input_channel", channels},
             {"input_channel_cnt", channels},
-            {"scale_bias", 1},
+            {"scale_bias", scale_bias},
             {"eps", 0}}) +
           ", \"slope\": " + slope,
       Weights(channels, 6) + Floats(std::vector(channels, 4.0f)) + Weights(2 * channels, 7));
@@ -219,6 +227,7 @@ TEST(DeviceFusedConvolution, EqualsTheSeparateLayers) {
       ExpectAsPlain(Normalised(conv, type, 6), kOnDevice, 2);  // folded numbers are cut
     }
     ExpectAsPlain(Normalised(conv, "ConvolutionReLU", 6, "0"));
+    ExpectAsPlain(Normalised(conv, "ConvTorchBnScale", 6, "0", false), kOnDevice, 2);
   }
   Conv spare = kDense;
   spare.spare_weights = 60;
@@ -399,7 +408,7 @@ TEST(DeviceDeconvolution, GivesWhatMode0Gives) {
       {{4, 1, 3, 5, 2, 3, 0, 2}, kOnDevice},      {{5, 9, 2, 1, 3, 2, 0, 0}, kOnDevice},
       {{6, 6, 3, 2, 3, 1, 1, 0, 6}, kOnDevice},   {{6, 6, 4, 4, 2, 2, 1, 1, 6}, kOnDevice},
       {{6, 4, 4, 4, 2, 2, 1, 1, 2}, kOnDevice},  // the cut is
-      {{6, 4, 2, 2, 2, 2, 0, 0, 2}, kTwinInBoth},
+      {{6, 4, 2, 2, 2, 3, 0, 0, 2}, kTwinInBoth},
   };
   for (const auto& [conv, road] : cases) {
     for (const auto& [h, w] : {std::pair{1, 1}, {5, 7}, {4, 50}})
@@ -493,6 +502,7 @@ TEST(DeviceInstanceNorm, GivesWhatMode0Gives) {
     for (const auto& [h, w] : {std::pair{1, 1}, {5, 7}, {13, 50}})
       ExpectAsPlain(row(Coarse(c, h, w), c == 6 ? "" : Weights(2 * c), "1e-5"));
   }
+  ExpectAsPlain(row(Coarse(9, 160, 160), "", "1e-5"));  // threads share its statistics
   // A gamma of 0, a flat plane, a variance and a mean that no half holds.
   const Blob odd = {1, 4, 1, 3, {1, 2, 4, 7, 7, 7, -900, 0, 1000, 2000, 2001, 2001}};
   ExpectAsPlain(row(odd, Floats({0, 2, 1, 1, 0.5, 3, 0, 0}), "0"));

@@ -108,7 +108,7 @@ std::vector<Frame> MovingEdge(int width, int height) {
 }
 
 TEST(DeviceDenoiser, FollowsItsFormulasOnAnyThreadsAndFromANewStart) {
-  for (const auto& [w, h] : {std::pair{33, 35}, {7, 3}, {1, 1}, {10, 12}, {11, 2}}) {
+  for (const auto& [w, h] : {std::pair{33, 70}, {7, 3}, {1, 1}, {10, 12}, {11, 2}}) {
     SCOPED_TRACE(testing::Message() << w << "x" << h);
     const Device three(3), one;
     const EngineHandle engine = Denoiser(three.ctx, w, h, kFloats, false);

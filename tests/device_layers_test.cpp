@@ -38,6 +38,7 @@ class Single {
     net_->set_ctx(static_cast<ZEMContextInterface*>(device.ctx.handle()));
     net_->set_training_tool(training_tool);
     layer = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(mode).at(row.type)();
+    layer->set_layer_type(row.type);
     layer->set_net(net_);
     std::istringstream text(row.json.empty() ? row.params : row.json), weights(row.weights);
     if (row.json.empty()) {
@@ -265,6 +266,13 @@ TEST_F(DeviceForms, MultiplyAllRowsOfAllChannels) {
   Check(
       {"Linear", "", {}, {}, weights, R"({"num_input": 50, "num_output": 37, "has_bias": false})"},
       {requests[1]});
+}
+
+TEST_F(DeviceForms, ApplyFormulasOnEveryRoad) {
+  for (const char* type : {"Sigmoid", "HSigmoid", "HSwish"}) Check({type, "", {}, {}}, Sizes());
+  Check({"Bilinearupsampling2Size", "9 4", {}, {}}, Sizes());
+  ExpectBlob({1, 1, 1, 2, {-4, 8}},
+             Single(one_, kFloats, {"Power", "1.5 1 0", {}, {}}).Run({{1, 1, 1, 2, {-4, 4}}}));
 }
 
 TEST_F(DeviceForms, TakeTheSoftmaxOfChannels) {

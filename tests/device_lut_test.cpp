@@ -33,12 +33,12 @@ Frame Nv12(int w, int h) {
 class Grader {
  public:
   Grader(const Context& ctx, const std::string& type, int w, int h, const Frame& table = Identity(),
-         ZEMRunningMode_ mode = ZEMRUNNINGMODE_D3D_FP32)
+         ZEMRunningMode_ mode = ZEMRUNNINGMODE_D3D_FP32, const std::string& levels = "0 0")
       : Grader(ctx, type, type == "Lut" ? Blob{1, 3, h, w, {}} : Blob{1, 6, h / 2, w / 2, {}},
-               table, mode) {}
+               table, mode, levels) {}
   Grader(const Context& ctx, const std::string& type, const Blob& blob, const Frame& table,
-         ZEMRunningMode_ mode)
-      : engine_(ctx, NetFor(type, blob, table, mode), {blob}) {}
+         ZEMRunningMode_ mode, const std::string& levels = "0 0")
+      : engine_(ctx, NetFor(type, blob, table, mode, levels), {blob}) {}
 
   void* handle() const { return engine_.handle(); }
   void SetLevels(int beauty, int whitening) {
@@ -62,10 +62,11 @@ class Grader {
 
  private:
   static Net NetFor(const std::string& type, const Blob& blob, const Frame& table,
-                    ZEMRunningMode_ mode) {
+                    ZEMRunningMode_ mode, const std::string& levels) {
     const int size = std::sqrt(table.size() / 4);
-    Net net = NetOf({type, "0 0 " + std::to_string(size), {blob}, {}, {table.begin(), table.end()}},
-                    mode);
+    Net net =
+        NetOf({type, levels + " " + std::to_string(size), {blob}, {}, {table.begin(), table.end()}},
+              mode);
     net.input_type = net.output_type = type == "Lut" ? ZEM_UINT8_NV12 : ZEM_UINT8_RAW;
     return net;
   }
@@ -99,12 +100,13 @@ TEST(ColourTables, FollowTheirFormulasAtEachLevelAndSize) {
     for (const auto& [beauty, whitening] : {std::pair{10, 70}, {80, 0}, {250, 100}}) {
       const Formulas formulas(table, size, beauty, whitening);
       for (const std::string type : {"Lut", "Lutu8"}) {
-        // The net goes from engine to engine. The largest frame is dealt to the threads.
-        for (const auto& [w, h] : {std::pair{2, 2}, {134, size > 5 ? 42 : 4}, {18, 6}}) {
+        // The net goes from engine to engine, which it wouldn't after a Config. The largest frame
+        // is dealt to the threads.
+        for (const auto& [w, h] : {std::pair{2, 2}, {134, size > 5 ? 42 : 4}, {134, 6}}) {
           SCOPED_TRACE(testing::Message()
                        << type << ", table " << size << ", beauty " << beauty << ", width " << w);
-          Grader grader(device.ctx, type, w, h, table, mode);
-          grader.SetLevels(beauty, whitening);
+          Grader grader(device.ctx, type, w, h, table, mode,
+                        std::to_string(beauty) + " " + std::to_string(whitening));
           const Frame frame = Nv12(w, h);
           ExpectWithinOne(type == "Lut" ? ThroughTexture(device, formulas, frame, w, h)
                                         : formulas.OnFrame(frame, w, h),

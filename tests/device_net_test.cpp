@@ -169,6 +169,28 @@ TEST(DeviceLayers, RefuseToRunWithoutWhatTheirProgramsNeed) {
   }
 }
 
+TEST(DeviceNets, WhoseUploadFailedServeNoLaterEngine) {
+  const Blob x = Noise(1, 1, 2, 2);
+  const Net net = NetOf({"Scale", "1 0", {x}, {}, Floats({2})}, ZEMRUNNINGMODE_D3D_FP32);
+  const Device device;
+  {
+    const FailingCall failing("CreateTexture3D");
+    const Engine first(device.ctx, net, {x});
+  }
+  Engine second(device.ctx, net, {x});
+  ExpectAsPlain(second, net, x);
+}
+
+TEST(DeviceNets, RefuseALayerThatWritesItsOwnInput) {
+  Net net = {"Input i 0 1 x\nConcat c 2 2 x x y x", {"x"}, {"y"}};
+  const Blob x = Noise(1, 4, 30, 30);
+  for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_C, ZEMRUNNINGMODE_D3D_FP32}) {
+    net.mode = mode;
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_FAILED, Engine(Context::For(mode), net, {x}).Run({x}, outputs));
+  }
+}
+
 // One layer outside an engine.
 class DeviceLayerBase : public testing::Test {
  protected:

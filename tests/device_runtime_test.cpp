@@ -205,6 +205,40 @@ TEST_F(DeviceBuffers, TakeAndGivePixelsOfUpToThreeBytes) {
   }
 }
 
+// Of more than one group across and down, and no two pixels alike.
+TEST_F(DeviceBuffers, ConvertWholePictures) {
+  constexpr int kH = 38, kW = 70, kPixels = kH * kW;
+  Image bytes(3 * kPixels), back(bytes.size());
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i * i / 7;
+  const auto buff = Make(ZEM_D3D_FP32, 3, kH, kW);
+
+  ASSERT_EQ(ZEM_OK, buff->SyncFromCustomBuff(ZEM_UINT8_IMAGE, bytes.data()));
+  std::vector<float> planes = Planes(*buff);
+  for (int i = 0; i < 3 * kPixels; ++i) ASSERT_EQ(bytes[i], planes[i % 3 * kPixels + i / 3]) << i;
+  ASSERT_EQ(ZEM_OK, buff->SyncToCustomBuff(ZEM_UINT8_IMAGE, back.data()));
+  EXPECT_EQ(bytes, back);
+
+  ASSERT_EQ(ZEM_OK, buff->SyncFromCustomBuff(ZEM_UINT8_NV12, bytes.data()));
+  planes = Planes(*buff);
+  ASSERT_EQ(ZEM_OK, buff->SyncToCustomBuff(ZEM_UINT8_NV12, back.data()));
+  const auto cut = [](double exact, double got) {
+    return std::abs(std::clamp(exact, 0.0, 255.0) - 0.5 - got) < 0.51;
+  };
+  for (int i = 0; i < kPixels; ++i) {
+    const int pair = kPixels + i / kW / 2 * kW + i % kW / 2 * 2;
+    const double y = bytes[i], u = bytes[pair] - 128, v = bytes[pair + 1] - 128;
+    const double r = 255 * planes[i], g = 255 * planes[kPixels + i];
+    const double b = 255 * planes[2 * kPixels + i];
+    ASSERT_TRUE(cut(y + 1.402 * v, r) && cut(y - 0.34413 * u - 0.71414 * v, g) &&
+                cut(y + 1.772 * u, b) && cut(0.299 * r + 0.587 * g + 0.114 * b, back[i]))
+        << i;
+    if (i % 2 != 0 || i / kW % 2 != 0) continue;
+    ASSERT_TRUE(cut(128 - 0.1687 * r - 0.3313 * g + 0.5 * b, back[pair]) &&
+                cut(128 + 0.5 * r - 0.4187 * g - 0.0813 * b, back[pair + 1]))
+        << i;
+  }
+}
+
 TEST_F(DeviceBuffers, SayWhenATransferFails) {
   float value = 1;
   for (const char* call : {"CreateComputeShader", "CreateBuffer", "CreateUnorderedAccessView",

@@ -87,19 +87,23 @@ TEST(BilateralFilter, SmoothesAndKeepsSteps) {
     rows.push_back({"BilateralFilter",
                     "0 60 2 0 100 " + std::to_string(d) + " 100 1",
                     {in},
-                    {Windows(in, d, d, true, weight)}});
+                    {Windows(in, d, d, true, weight)},
+                    "",
+                    R"({"sigmaColor": 60, "sigmaSpace": 2, "minColor": 0, "maxColor": 100,
+                        "mapCoefficient": 100, "useTableValue": true, "d": )" +
+                        std::to_string(d) + "}"});
   }
   CheckLayers(rows);
 }
 
 TEST(FrameSmooth, MixesTheLastFramesOfOneStream) {
-  const std::vector<float> lists[] = {{0.2f, 0.3f, 0.5f}, {2}, Noise(1, 1, 1, 11).values};
+  const std::vector<float> lists[] = {{0.2f, 0.3f, 0.5f}, {2}, InHalves(Noise(1, 1, 1, 11)).values};
   InEachMode([&](const TestedMode& tested) {
     for (const std::vector<float>& weights : lists) {
       const int length = weights.size();
-      const Context ctx = tested.context(1);
-      // The second engine gets the first one's net, and the third the second's.
-      for (const int w : {9, 20, 20}) {
+      const Context ctx = tested.context(3);
+      // Each engine gets the net of the one before. Threads share the last frames.
+      for (const int w : {9, 20, 20, 100}) {
         const Blob shares = {1, 1, 1, length, weights};
         const LayerCase row = {
             "FrameSmooth", std::to_string(length) + ".0 0", {Noise(1, 1, w / 4, w), shares}, {}};
@@ -108,11 +112,11 @@ TEST(FrameSmooth, MixesTheLastFramesOfOneStream) {
           for (int now = 0; now < frames; ++now) {
             Blob expected = {1, 1, w / 4, w, std::vector<float>(w / 4 * w)};
             for (int first = std::max(now + 1 - length, 0), t = first; t <= now; ++t) {
-              const Blob frame = Noise(1, 1, w / 4, w, t);
+              const Blob frame = InHalves(Noise(1, 1, w / 4, w, t));
               for (int i = 0; i < w / 4 * w; ++i)
                 expected.values[i] += weights[t - first] * frame.values[i];
             }
-            ExpectBlob(expected, OutputOf(engine, {Noise(1, 1, w / 4, w, now), shares}),
+            ExpectBlob(expected, OutputOf(engine, {InHalves(Noise(1, 1, w / 4, w, now)), shares}),
                        std::max(1e-5, tested.tolerance));
           }
           if (frames > 2) ZEMModelEngineClearCalcCache(engine.handle());
@@ -231,6 +235,7 @@ TEST(MatteLayers, Refusals) {
   };
   for (const auto& [row, code, line] : rows) {
     for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_C, ZEMRUNNINGMODE_AVX}) {
+      if (mode == ZEMRUNNINGMODE_AVX && !UseAvx2()) continue;
       const LogLines log;
       EXPECT_EQ(code, TryLayer(row, mode)) << row.type << " " << row.params << row.json;
       EXPECT_TRUE(log.Has(line)) << line;

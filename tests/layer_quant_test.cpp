@@ -107,7 +107,7 @@ TEST(QuantLayers, Int8) {
                 {Row({3})},
                 {{1, 3, 1, 1, {127, -128, 2}}},
                 Word(0) + Floats({1, -1, 0, 1e20, -1e20, 2})},
-               {{1}, {1}, {1, 1, 0}}),
+               {{1}, {1}, {4, 1, 0}}),
           With({"Linear",
                 "1 3",
                 {Row({3})},
@@ -124,7 +124,11 @@ TEST(QuantLayers, Int8) {
                {{2}, {4}, {4}}, true),
           With({"ReLU", "0.5", {pair}, {{1, 2, 1, 2, {-2, 3, -4, 1}}}}, {{4}, {8}}),
           With({"ReLUX", "2", {pair}, {{1, 2, 1, 2, {0, 127 / 64.0, 0, 1}}}}, {{4}, {64}}),
-          With({"PReLU", "2", {pair}, {{1, 2, 1, 2, {-2, 3, 2, 1}}}, Floats({0.5, -0.25})},
+          With({"PReLU",
+                "2",
+                {{2, 2, 1, 1, {-4, -8, -2, 1}}},
+                {{2, 2, 1, 1, {-2, 2, -1, 1}}},
+                Floats({0.5, -0.25})},
                {{4}, {8}}),
           With({"PReLU", "2", {pair}, {{1, 2, 1, 2, {-2, 3, 2, 1}}}, Bytes({8, -4})},
                {{4}, {8}, {16}}, true),
@@ -191,6 +195,8 @@ TEST(QuantLayers, LinearWithInt8Weights) {
 TEST(QuantLayers, Uint8) {
   const Scales same = {{1}, {1}, {}, {9}, {9}};
   const Blob five = {1, 5, 1, 2, {1, 2, 3, 4, 5, 6, 7, 8, -3, 100}};
+  const std::vector<float> eighteen = {1,  2,  3,  4,  5,  6,  7,  8,  9,
+                                       19, 18, 17, 16, 15, 14, 13, 12, 11};
   const Blob sum = {1, 5, 1, 2, {2, 0, 4, 2, 6, 4, 8, 6, -2, 98}};
   CheckQuantisedLayers(
       {
@@ -206,6 +212,7 @@ TEST(QuantLayers, Uint8) {
                  {{2, 8, 1, 1, {1, 2, 3, 4, 5, 6, 7, 8, 8, 7, 6, 5, 4, 3, 2, 1}}},
                  {{2, 2, 2, 2, {1, 2, 3, 4, 5, 6, 7, 8, 8, 7, 6, 5, 4, 3, 2, 1}}}},
                 same),
+          Uint8({"PixelShuffle", "3", {{1, 18, 1, 1, eighteen}}, {{1, 2, 3, 3, eighteen}}}, same),
           Uint8({"Pooling",
                  "0 3 1 1 0",
                  {{1, 2, 1, 4, {-5, -7, -8, -1, 1, 2, 4, 3}}},
@@ -223,11 +230,23 @@ TEST(QuantLayers, Uint8) {
 }
 
 TEST(QuantLayers, Uint8PoolingHasItsPartlyFilledWindowAtTheStart) {
-  Net net = NetOf(Uint8({"Pooling", "0 2 2 0 0", {Row({})}, {}}, {{1}, {1}, {}, {0}, {0}}), kUint8);
-  net.training_tool = 3;
-  std::vector<Blob> outputs;
-  ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 3, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9}}}, outputs));
-  ExpectBlob({1, 1, 2, 2, {1, 3, 7, 9}}, outputs[0]);
+  const LayerCase row = Uint8({"Pooling",
+                               "",
+                               {Row({})},
+                               {},
+                               "",
+                               R"({"pooling_type": 0, "kernel_h": 2, "kernel_w": 3, "stride": 2,
+                                   "pad": 0, "global_pooling": 0})"},
+                              {{1}, {1}, {}, {0}, {0}});
+  for (const ZEMRunningMode_ mode : {kUint8, ZEMRUNNINGMODE_QAT_AVX2_UINT8}) {
+    if (mode != kUint8 && !UseAvx2()) continue;
+    Net net = NetOf(row, mode);
+    net.training_tool = 3;
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK,
+              RunNet(net, {{1, 1, 3, 4, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}}}, outputs));
+    ExpectBlob({1, 1, 2, 2, {1, 3, 9, 11}}, outputs[0]);
+  }
 }
 
 TEST(QuantLayers, RefuseWhatDoesNotFit) {

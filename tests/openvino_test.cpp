@@ -350,6 +350,9 @@ TEST_F(OpenVINO, CreationRefusesWhatDoesNotFit) {
       {[](Host& h) { h.param.input_count = 1; }, 2, 1, "counts of this model is not right"},
       {[](Host& h) { h.param.output_count = -1; }, 2, 1, "counts of this model is not right"},
       {[](Host& h) { h.param.input_dim = nullptr; }, 2, 1, "[ERROR] input shape error"},
+      {[](Host& h) { h.dims[0].n = 2; }, 2, 1, "[ERROR] input shape error"},
+      {[](Host& h) { h.dims[0].c = 1; }, 2, 1, "[ERROR] input shape error"},
+      {[](Host& h) { h.dims[0].h = 1; }, 2, 1, "[ERROR] input shape error"},
       {[](Host& h) {
          h.SetModel("in a 4 1 3 2 2\nin b 4 1 3 224 224\nout y 4 1\nout z 4 1");
          h.dims[1] = {1, 3, 224, 225};

@@ -97,12 +97,28 @@ TEST(QuantNets, Uint8OutputsMayBeReadOnOrListedTwiceAndInputsUnused) {
   net.use_int8bin = true;
   net.input_type = ZEM_NHWC_UINT8;
   net.output_type = ZEM_FP32_NHWC;
-  const Blob codes = {1, 1, 2, 2, {0, 10, 30, 11}};
+  const Blob codes = {2, 1, 2, 2, {0, 10, 30, 11, 12, 14, 16, 8}};
   std::vector<Blob> outputs;
   ASSERT_EQ(ZEM_OK, RunNet(net, {codes, codes}, outputs));
-  ExpectBlob({1, 1, 2, 2, {-5, 0, 10, 0.5}}, outputs[0]);
-  ExpectBlob({1, 1, 1, 1, {10}}, outputs[1]);
+  ExpectBlob({2, 1, 2, 2, {-5, 0, 10, 0.5, 1, 2, 3, -1}}, outputs[0]);
+  ExpectBlob({2, 1, 1, 1, {10, 3}}, outputs[1]);
   ExpectBlob(outputs[0], outputs[2]);
+  const Blob without_channels = {1, 0, 500, 500, {}};
+  EXPECT_EQ(ZEM_OK, RunNet(net, {without_channels, codes}, outputs));
+}
+
+TEST(QuantNets, NodesAvoidTheNamesOfDescribedBlobs) {
+  Net net = {"Input in 0 1 x\nReLU a 1 1 x x_quant 0\nEltwise b 2 1 x_quant x y 1 0\n",
+             {"x"},
+             {"y"},
+             "",
+             kInt8};
+  const Scales four = {.outputs = {4}};
+  net.table = Table({TableEntry("Input", "in", four), TableEntry("ReLU", "a", four),
+                     TableEntry("Eltwise", "b", four)});
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 1, 2, {-5, 1}}}, outputs));
+  ExpectBlob({1, 1, 1, 2, {-5, 2}}, outputs[0]);
 }
 
 }  // namespace

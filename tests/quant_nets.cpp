@@ -129,7 +129,7 @@ std::vector<Step> PictureSteps(bool sigmoid, bool shuffle) {
                              Convolution("second", "cut", 7, 7)};
   if (sigmoid) steps.push_back({"Sigmoid", "soft", {"second"}});
   steps.push_back({"Eltwise", "sum", {steps.back().name, "cut"}, "1 0"});
-  steps.push_back({"Pooling", "pooled", {"sum"}, "0 2 2 0 0"});
+  steps.push_back({"Pooling", "pooled", {"sum"}, "0 3 2 1 0"});
   steps.push_back(Convolution("third", "pooled", 7, 12));
   if (shuffle) steps.push_back({"PixelShuffle", "shuffled", {"third"}, "2"});
   return steps;

@@ -128,7 +128,9 @@ ZEMErrorCode_ DeconvolutionOnDevice::Forward(std::shared_ptr<ZEMRTResource> rt, 
   DeviceParamDeconvolution& state = device_params_.On(*device);
   const Step step = {kDeconvPartsProgram, "deconv", state.shader, state.parts.matrix_buffer,
                      &state.parts};
-  return RunStep(*device, step, type_, *inputs[0], *outputs[0]);
+  code = RunStep(*device, step, type_, *inputs[0], *outputs[0]);
+  if (code != ZEM_OK) SyncParamToDev();  // an upload may have lacked memory
+  return code;
 }
 
 ZEMErrorCode_ DeconvolutionOnDevice::CreateHelperConv(std::shared_ptr<ZEMConvolution>& conv) {

@@ -45,13 +45,14 @@ ZEMErrorCode_ ZEMPoolingAVX::PoolingCommon(std::shared_ptr<ZEMRTResource> rt, bo
   const ZEMBuffFp32Proxy out = Fp32View(*out_buff);
   const PoolingKernelParam param = {pooling_type_ == kAverage, kernel_w_, kernel_h_, stride_w_,
                                     stride_h_};
-  // Where there is a border at the end, it is the border that is repeated.
-  const auto repeats = [](const Axis& axis, int pad_end) {
-    return axis.extended > axis.bordered && pad_end == 0;
+  // Where there is a border at the end, or nothing but border, it is the border that is repeated.
+  const auto repeats = [](const Axis& axis, int size, int pad_end) {
+    return axis.extended > axis.bordered && size > 0 && pad_end == 0;
   };
   const ZEMBlobDimension_ size = inputs[0]->dim();
-  const PoolingBorders borders = {pad_w_begin_, pad_h_begin_, repeats(Columns(size), pad_w_end_),
-                                  repeats(Rows(size), pad_h_end_)};
+  const PoolingBorders borders = {pad_w_begin_, pad_h_begin_,
+                                  repeats(Columns(size), size.w, pad_w_end_),
+                                  repeats(Rows(size), size.h, pad_h_end_)};
   const double vectors = in.plane_stride / 8.0 * in.c * in.n;
   const int bands = BandsFor(vectors, default_thread_cnt_, kLeastLightWork);
   const ScratchPieces scratch =

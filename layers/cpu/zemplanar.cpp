@@ -1,5 +1,6 @@
 #include "zem/layers/cpu/zemplanar.h"
 
+#include "layers/cpu/planes.h"
 #include "net/open_buffs.h"
 
 namespace zem {
@@ -28,7 +29,7 @@ ZEMErrorCode_ ZEMPlanarLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
   code = OpenToWrite(ZEM_FP32, *outputs[0], buff, log_place());
   if (code != ZEM_OK) return code;
   Compute(in_, Fp32View(*buff));
-  return ZEM_OK;
+  return ZeroFurtherOutputs(outputs, ZEM_FP32);
 }
 
 ZEMErrorCode_ ZEMPlanarLayer::CheckInputs(const Tensors&) const { return ZEM_OK; }

@@ -13,7 +13,7 @@ struct Pointwise {
   // lane in 8 counts, so its values are put side by side first.
   template <class Formula>
   [[gnu::flatten]] static void MapCostly(View in, View out, Band rows, Formula formula) {
-    if (out.w > 1) return MapPlanes<I>(in, out, rows, formula);
+    if (out.w != 1) return MapPlanes<I>(in, out, rows, formula);
     // Whole planes follow each other as their rows do.
     const int joined = rows.size() == out.h ? out.c : 1;
     for (int b = 0; b < out.n; ++b) {

@@ -7,8 +7,7 @@
 
 namespace zem {
 
-// The last frames of a stream, each one plane. Its members are plain values because kernels for
-// other instruction sets store frames themselves.
+// The last frames of a stream, each one plane.
 struct ZEM_API FrameRing {
   std::shared_ptr<float[]> frames;  // `length` slots of h * w floats
   uint32_t length = 0;

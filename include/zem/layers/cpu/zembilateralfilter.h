@@ -8,6 +8,8 @@ namespace zem {
 // they are from the centre, in place and in value.
 class ZEM_API ZEMBilateralFilter : public ZEMEffectLayer {
  public:
+  ZEMBilateralFilter() { ZEMBilateralFilter::GetSpaceTable(); }
+
   virtual float GetColorValue(float a, float b) const;
   virtual float GetSpaceValue(int x1, int y1, int x2, int y2) const;
   // Values are any floats, so their weights have no table.
