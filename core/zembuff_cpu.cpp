@@ -113,6 +113,17 @@ ZEMErrorCode_ ZEMBuffCpu::SetCustomBuff(void* data) {
   return ZEM_OK;
 }
 
+ZEMErrorCode_ ZEMBuffCpu::FillWithZeros(uint8_t zero_point) {
+  constexpr ZEMBuffLayout kSame = {};  // its strides of 0 repeat one value
+  if (GetDataTypeInfo(data_type_).element_size == 1) {
+    CopyChannels(dim(), static_cast<uint8_t*>(data_), layout_, &zero_point, kSame);
+  } else {
+    const float zero = 0;
+    CopyChannels(dim(), static_cast<float*>(data_), layout_, &zero, kSame);
+  }
+  return ZEM_OK;
+}
+
 void ZEMBuffCpu::PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data) {
   use_tensor_mem_cache_ = host->use_tensor_mem_cache_;
   memory_ = host->memory_;

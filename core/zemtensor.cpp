@@ -113,6 +113,7 @@ ZEMErrorCode_ ZEMTensor::GetDataBuff2Write(ZEMDataType_ type, std::shared_ptr<ZE
 }
 
 ZEMErrorCode_ ZEMTensor::MarkValid(ZEMDataType_ type) {
+  written_ = true;
   valid_types_ = {type};
   if (kGuardBuffs && Find(type)) Find(type)->SetGuard();
   return ZEM_OK;
@@ -180,6 +181,16 @@ ZEMErrorCode_ ZEMTensor::SyncToCustomBuff(std::shared_ptr<ZEMRTResource>, ZEMDat
     }
   }
   return ZEM_NOT_SUPPORTED;
+}
+
+ZEMErrorCode_ ZEMTensor::FillWithZeros(const ZEMTensor& written, uint8_t zero_point) {
+  for (int i = 0; i < kDataTypeCount; ++i) {
+    const ZEMDataType_ type = static_cast<ZEMDataType_>(i);
+    if (!written.IsDataTypeValid(type) || !Find(type)) continue;
+    MarkValid(type);
+    return Find(type)->FillWithZeros(zero_point);
+  }
+  return ZEM_NO_DATA;
 }
 
 ZEMErrorCode_ ZEMTensor::RecycleBuff() {

@@ -121,6 +121,13 @@ ZEMErrorCode_ ZEMBuffD3d::SyncToCustomBuff(ZEMDataType_ custom_type, void* data)
   return done ? ZEM_OK : kTransferFailed;
 }
 
+ZEMErrorCode_ ZEMBuffD3d::FillWithZeros(uint8_t) {
+  const auto rt = WithDevice(resource_.lock());
+  if (!rt || !GetUAV()) return ZEM_FAILED;
+  rt->immediate_context()->ClearUnorderedAccessView(uav_);
+  return ZEM_OK;
+}
+
 // work(rows, spare), in the bands in which layers share the rows. `spare` holds a row of texels.
 template <typename Work>
 ZEMErrorCode_ ZEMBuffD3d::ForBandsOfRows(Work work) {

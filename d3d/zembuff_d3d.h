@@ -21,6 +21,7 @@ class ZEMBuffD3d : public DeviceBuff {
   bool IsSupportCustomType(ZEMDataType_ custom_type) override;
   const void* data() const override { return texture_; }
   void* data() override { return texture_; }
+  ZEMErrorCode_ FillWithZeros(uint8_t zero_point) override;
   ZEMErrorCode_ TakePlanes(const ZEMBuffFp32Proxy& planes) override;
   ZEMErrorCode_ GivePlanes(const ZEMBuffFp32Proxy& planes) override;
 

@@ -22,6 +22,18 @@ ZEMErrorCode_ CheckGuards(const ZEMLayer& layer, const ZEMNet::Tensors& outputs)
   return ZEM_OK;
 }
 
+// A description may name more outputs than the layer computes. The others hold zeros.
+ZEMErrorCode_ ForwardToSeveral(const std::shared_ptr<ZEMRTResource>& rt, ZEMLayer& layer,
+                               ZEMNet::Tensors& inputs, ZEMNet::Tensors& outputs) {
+  for (const std::shared_ptr<ZEMTensor>& output : outputs) output->AwaitWriter();
+  ZEMErrorCode_ code = layer.Forward(rt, false, inputs, outputs);
+  for (size_t i = 1; i < outputs.size() && code == ZEM_OK; ++i) {
+    if (outputs[i]->written()) continue;
+    code = outputs[i]->FillWithZeros(*outputs[0], layer.OutputZeroPointOf(layer.output_blobs()[i]));
+  }
+  return code;
+}
+
 }  // namespace
 
 ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -42,6 +54,7 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
       return ZEM_OK;
     }
     if (inplace) return layer.ForwardInplace(rt, shape_only, outputs);
+    if (!shape_only && outputs.size() > 1) return ForwardToSeveral(rt, layer, inputs, outputs);
     if (shape_only || !offer.layer) return layer.Forward(rt, shape_only, inputs, outputs);
     merging = {std::span(order_).subspan(next, offer.behind), offer.may_wait, merging.waiting};
     return offer.layer->ForwardMerged(rt, inputs, outputs, merging);

@@ -305,13 +305,12 @@ TEST_F(DeviceForms, LeaveToTheProcessorWhatTheyHaveNoProgramFor) {
   }
 }
 
-TEST_F(DeviceForms, ZeroFurtherOutputsThatHeldSomething) {
+TEST_F(DeviceForms, GetZerosOverWhatTheyHeld) {
   Single fetch(one_, kHalves, {"Fetch", "1 1", {}, {}});
-  const Blob x = {1, 2, 1, 2, {1, 2, 3, 4}};
-  fetch.Run({x});
-  fetch.outputs.insert(fetch.outputs.begin(), std::make_shared<ZEMTensor>());
-  ExpectBlob({1, 1, 1, 2, {3, 4}}, fetch.Run({x}));
-  ExpectBlob({1, 1, 1, 2, {0, 0}}, fetch.Output(1));
+  ExpectBlob({1, 1, 1, 2, {3, 4}}, fetch.Run({{1, 2, 1, 2, {1, 2, 3, 4}}}));
+  ZEMTensor& held = *fetch.outputs[0];
+  EXPECT_EQ(ZEM_OK, held.FillWithZeros(held, 9));
+  ExpectBlob({1, 1, 1, 2, {0, 0}}, fetch.Output(0));
 }
 
 TEST_F(DeviceForms, AnswerWhatTheDeviceRefusesAndTryAgain) {

@@ -361,10 +361,32 @@ void CheckOnDevice(const LayerCase& row, const TestedMode& tested, bool json, do
   }
 }
 
+// An output more than the layer computes: it is refused, or has the first one's size and holds
+// zeros, whatever another model left in its memory.
+void CheckFurtherOutput(LayerCase row, ZEMRunningMode_ mode, bool json) {
+  SCOPED_TRACE(row.type + " " + (json ? row.json : row.params) + ", running mode " +
+               std::to_string(mode) + ", with a further output");
+  const Context ctx = Context::For(mode);
+  std::vector<Blob> outputs;
+  const LayerCase other = {"TestCopy", "", {Noise(1, 64, 64, 64)}, {}};
+  ASSERT_EQ(ZEM_OK, Engine(ctx, NetOf(other), other.inputs).Run(other.inputs, outputs));
+  row.outputs.resize(std::max<size_t>(row.outputs.size(), 1) + 1);
+  if (row.scales) {
+    row.scales->outputs.resize(row.outputs.size(), 2);
+    row.scales->output_zeros.resize(row.outputs.size(), 9);
+  }
+  Engine engine(ctx, NetOfLayer(row, mode, false, json), row.inputs);
+  if (engine.Run(row.inputs, outputs) != ZEM_OK) return;
+  Blob zeros = outputs.front();
+  std::ranges::fill(zeros.values, 0);
+  ExpectBlob(zeros, outputs.back(), 0);
+}
+
 void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
   const SecondSize second(row, json);
   for (const TestedMode& tested : kModes) {
     if (!tested.IsSupported()) continue;
+    if (json == IsJsonOnly(row)) CheckFurtherOutput(row, tested.mode, json);
     const double allowed = std::max(tolerance, tested.tolerance);
     if (IsD3DRunningMode(tested.mode)) {
       CheckOnDevice(row, tested, json, allowed);
@@ -448,6 +470,7 @@ void CheckQuantisedLayers(const std::vector<LayerCase>& rows, ZEMRunningMode_ mo
     for (const bool inplace : {false, true}) {
       CheckLayer(row, second, Context(), mode, inplace, json, tolerance);
     }
+    CheckFurtherOutput(row, mode, json);
     if (row.weights.empty()) continue;
     LayerCase bare = row;
     bare.weights.clear();

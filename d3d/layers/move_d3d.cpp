@@ -13,16 +13,6 @@ ChannelRange<Element> RangeOf(const DeviceView& view, int y, int first) {
 
 }  // namespace
 
-ZEMErrorCode_ ZeroFurtherOutputs(const LayerPass& pass) {
-  for (const std::shared_ptr<ZEMTensor>& output : pass.outputs) {
-    if (output == pass.outputs[0]) continue;  // also a blob that is named twice
-    ZEMBuffD3d* texture = TextureToWrite(*output, pass.out.data_type());
-    if (!texture || !texture->GetUAV()) return ZEM_FAILED;
-    pass.rt->immediate_context()->ClearUnorderedAccessView(texture->GetUAV());
-  }
-  return ZEM_OK;
-}
-
 void MoveTexelChannels(Band rows, const DeviceView& from, int from_first, const DeviceView& to,
                        int to_first, int channels) {
   const auto move = [&]<class Element>(Element) {

@@ -4,9 +4,6 @@
 
 namespace zem {
 
-// The texture of every output but the first becomes 0.
-ZEMErrorCode_ ZeroFurtherOutputs(const LayerPass& pass);
-
 // The pass's constant buffer for the words, or null and a log line.
 template <class Words>
 ID3D11Buffer* HoldingOrLogging(ConstantBuffer& buffer, ID3D11Device* device, const Words& words,
@@ -24,11 +21,6 @@ class MoveD3D : public ZEMLayerD3DWithShaderMap<Twin, DeviceParamT, N, kShaders>
     ZEMBlobDimension_ dim;
     return this->GetOutputblobDimension(0, dim, inputs);
   }
-  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamT& state) final {
-    const ZEMErrorCode_ code = DispatchMove(pass, state);
-    return code != ZEM_OK ? code : ZeroFurtherOutputs(pass);
-  }
-  virtual ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamT& state) = 0;
 };
 
 // Of the two shuffles.

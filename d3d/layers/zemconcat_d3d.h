@@ -24,7 +24,7 @@ class ZEMConcatD3D : public MoveD3D<ZEMConcat, DeviceParamConcat, N, &kConcatRGB
   Ref<ID3D11ComputeShader> LoadShader(const std::string&, ZEMRTResourceD3D& rt) override {
     return this->LoadShaderOf(kConcatRGBAShader, 'c' + std::to_string(input_cnt_), rt);
   }
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamConcat& state) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamConcat& state) override {
     return state.Run(pass);
   }
 

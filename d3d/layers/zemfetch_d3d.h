@@ -19,7 +19,7 @@ struct DeviceParamFetch : DeviceParam {
 template <int N>
 class ZEMFetchD3D : public MoveD3D<ZEMFetch, DeviceParamFetch, N, &kFetchShaderMapRGBA> {
  protected:
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamFetch& state) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamFetch& state) override {
     const FetchWords words = {this->start_, pass.out.c()};
     return pass.Run({}, {{0, pass.in.GetUAV()}, {1, pass.out.GetUAV()}},
                     {state.matrix_buffer.Holding(pass.device(), words)});

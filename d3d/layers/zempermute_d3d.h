@@ -23,7 +23,7 @@ class ZEMPermuteD3D : public MoveD3D<ZEMPermute, DeviceParamPermute, N, &kPremut
   ZEMErrorCode_ InitDeviceParam(ZEMRTResourceD3D& rt, DeviceParamPermute& state) override {
     return Axes(rt.device(), state) ? ZEM_OK : ZEM_FAILED;
   }
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamPermute& state) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamPermute& state) override {
     return pass.Run({pass.in.GetSRV()}, {{0, pass.out.GetUAV()}}, {Axes(pass.device(), state)});
   }
 

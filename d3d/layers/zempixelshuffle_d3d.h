@@ -18,7 +18,7 @@ class ZEMPixelShuffleD3D
   bool IsSupported(const std::shared_ptr<ZEMRTResource>&, bool, const ZEMLayer::Tensors&) override {
     return this->platform_ != "cpu";
   }
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamPixelShuffle& state) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamPixelShuffle& state) override {
     const GroupWords words = {this->group_, pass.in.c() / this->group_};
     return pass.Run({pass.in.GetSRV()}, {{0, pass.out.GetUAV()}},
                     {HoldingOrLogging(state.matrix_buffer, pass.device(), words,

@@ -10,7 +10,7 @@ extern const ShaderTable kReshapeShaderMapRGBA;
 template <int N>
 class ZEMReshapeD3D : public MoveD3D<ZEMReshape, DeviceParam, N, &kReshapeShaderMapRGBA> {
  protected:
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParam&) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParam&) override {
     return pass.Run({}, {{0, pass.in.GetUAV()}, {1, pass.out.GetUAV()}});
   }
 };

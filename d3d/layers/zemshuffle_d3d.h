@@ -14,7 +14,7 @@ struct DeviceParamShuffle : DeviceParam {
 template <int N>
 class ZEMShuffleD3D : public MoveD3D<ZEMShuffle, DeviceParamShuffle, N, &kShuffleShaderMap> {
  protected:
-  ZEMErrorCode_ DispatchMove(const LayerPass& pass, DeviceParamShuffle& state) override {
+  ZEMErrorCode_ Dispatch(const LayerPass& pass, DeviceParamShuffle& state) override {
     const GroupWords words = {this->group_, pass.in.c() / this->group_};
     return pass.Run({pass.in.GetSRV()}, {{0, pass.out.GetUAV()}},
                     {HoldingOrLogging(state.matrix_buffer, pass.device(), words, kShuffleShaderMap,

@@ -72,18 +72,4 @@ void CopyElements(const int64_t (&extents)[5], const Planes& to, const int64_t (
   }
 }
 
-ZEMErrorCode_ ZeroFurtherOutputs(const std::vector<std::shared_ptr<ZEMTensor>>& outputs,
-                                 ZEMDataType_ type) {
-  for (size_t i = 1; i < outputs.size(); ++i) {
-    if (outputs[i] == outputs[0]) continue;  // one blob, named twice
-    std::shared_ptr<ZEMBuff> buff;
-    const ZEMErrorCode_ code = outputs[i]->GetDataBuff2Write(type, buff);
-    if (code != ZEM_OK) return code;
-    const Planes planes(*buff);
-    std::fill_n(planes.data, planes.extents[kBatch] * planes.strides[kBatch] * planes.element_size,
-                0);
-  }
-  return ZEM_OK;
-}
-
 }  // namespace zem

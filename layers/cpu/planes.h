@@ -44,8 +44,4 @@ void CopyPlanes(const Planes& to, const Planes& from);
 void CopyElements(const int64_t (&extents)[5], const Planes& to, const int64_t (&to_strides)[5],
                   const Planes& from, const int64_t (&from_strides)[5]);
 
-// Descriptions may name more outputs than a layer has results for: all but the first become 0.
-ZEMErrorCode_ ZeroFurtherOutputs(const std::vector<std::shared_ptr<ZEMTensor>>& outputs,
-                                 ZEMDataType_ type);
-
 }  // namespace zem

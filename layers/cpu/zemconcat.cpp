@@ -99,7 +99,7 @@ ZEMErrorCode_ ZEMConcat::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_o
   }
   const Planes rest = out.Part(axis_, offset, out.extents[axis_] - offset);
   if (has_constant()) CopyPlanes(rest, Planes(constant_.get(), rest.extents));
-  return ZeroFurtherOutputs(outputs, ZEM_FP32);
+  return ZEM_OK;
 }
 
 void ZEMConcat::Copy(ZEMRTResource&, const Planes& to, const Planes& from) const {

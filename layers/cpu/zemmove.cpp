@@ -39,7 +39,7 @@ ZEMErrorCode_ ZEMMoveLayer::ForwardAs(ZEMDataType_ type, std::shared_ptr<ZEMRTRe
   }
   if (shape_only) return ZEM_OK;
   Move(Planes(*in), Planes(*out));
-  return ZeroFurtherOutputs(outputs, type);
+  return ZEM_OK;
 }
 
 }  // namespace zem

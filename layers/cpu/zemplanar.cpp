@@ -1,6 +1,5 @@
 #include "zem/layers/cpu/zemplanar.h"
 
-#include "layers/cpu/planes.h"
 #include "net/open_buffs.h"
 
 namespace zem {
@@ -29,7 +28,7 @@ ZEMErrorCode_ ZEMPlanarLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
   code = OpenToWrite(ZEM_FP32, *outputs[0], buff, log_place());
   if (code != ZEM_OK) return code;
   Compute(in_, Fp32View(*buff));
-  return ZeroFurtherOutputs(outputs, ZEM_FP32);
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMPlanarLayer::CheckInputs(const Tensors&) const { return ZEM_OK; }

@@ -61,7 +61,7 @@ ZEMErrorCode_ ZEMConcatINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sha
     const int64_t plane = int64_t{rest.h} * rest.w;
     Quantize({rest, 8, rest.c * plane, plane, rest.w, constant_.get()}, rest, output_scale_[0]);
   }
-  return ZeroFurtherOutputs(outputs, ZEM_INT8);
+  return ZEM_OK;
 }
 
 }  // namespace zem

@@ -49,6 +49,8 @@ class ZEM_API ZEMBuff : public std::enable_shared_from_this<ZEMBuff> {
   virtual void* data() = 0;
   // The buffer lies in caller memory from now on, which must have its layout and size.
   virtual ZEMErrorCode_ SetCustomBuff(void* data);
+  // Every element becomes 0, which codes of uint8 have at their zero point.
+  virtual ZEMErrorCode_ FillWithZeros(uint8_t zero_point) = 0;
 
   ZEMDataType_ data_type() const { return data_type_; }
   int n() const { return n_; }

@@ -39,6 +39,7 @@ class ZEM_API ZEMBuffCpu : public ZEMBuff {
   void* data() override { return data_; }
   // For planes and groups of floats only.
   ZEMErrorCode_ SetCustomBuff(void* data) override;
+  ZEMErrorCode_ FillWithZeros(uint8_t zero_point) override;
 
   // Lies inside another buffer's memory, which lasts as long as this one does, wherever the other
   // is placed later; layout and size stay this buffer's. When the memory is the tensor memory

@@ -57,6 +57,11 @@ class ZEM_API ZEMTensor : public std::enable_shared_from_this<ZEMTensor> {
                                    ZEMDataType_ custom_type, void* data);
   ZEMErrorCode_ SyncToCustomBuff(std::shared_ptr<ZEMRTResource> resource, ZEMDataType_ custom_type,
                                  void* data);
+  // Whether anybody has opened the tensor for writing since the last AwaitWriter.
+  void AwaitWriter() { written_ = false; }
+  bool written() const { return written_; }
+  // In the data type that `written` holds, and in which this tensor has a buffer too.
+  ZEMErrorCode_ FillWithZeros(const ZEMTensor& written, uint8_t zero_point);
   ZEMErrorCode_ RecycleBuff();
   // Drops the buffers that lie in the tensor memory cache.
   ZEMErrorCode_ ClearReuseMemory();
@@ -74,6 +79,7 @@ class ZEM_API ZEMTensor : public std::enable_shared_from_this<ZEMTensor> {
   int w_ = -1;
   int h_ = -1;
   int c_ = -1;
+  bool written_ = false;
 };
 
 }  // namespace zem
