@@ -152,6 +152,7 @@ bool AddNC16xRows() {
   AddKernelRows<NC16xPointwiseKernel>();
   AddNetRows("NC16xNet", NC16X, ZEMRUNNINGMODE_AVX);
   for (const ConvNet& net : ConvNets()) {
+    if (net.pads) continue;
     AddRow("NC16xNet/" + net.name + "/vs_mode_45", [=](benchmark::State& state) {
       NetRunner own(net, NC16X), rival(net, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32);
       Race(state, [&] { own.Run(); }, {{"mode_45", [&] { rival.Run(); }}});

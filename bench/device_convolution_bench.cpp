@@ -4,6 +4,7 @@
 
 #include "bench/conv_shapes.h"
 #include "bench/layer_loop.h"
+#include "bench/net_race.h"
 #include "layers/avx/conv_rows.h"
 #include "layers/avx/kernels/kernel_sets.h"
 
@@ -87,6 +88,7 @@ const bool g_rows = [] {
     Race(
         state, [&] { eight.Run(); }, {{"one_thread", [&] { one.Run(); }}}, Clock::kWall);
   });
+  AddNetRows("DeviceNet", ZEMRUNNINGMODE_D3D_FP32, ZEMRUNNINGMODE_AVX);
   return true;
 }();
 

@@ -95,23 +95,28 @@ const bool g_quiet = (ZEMSetLogFuncSimple([](int, const char*) {}), true);
 
 }  // namespace
 
-Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
+ContextFor::ContextFor(ZEMRunningMode_ mode, int threads)
+    : device_key_("enable_software_device", IsD3DRunningMode(mode) ? "1" : "") {
   ZEMInitParam_* param = nullptr;
-  const bool on_device = IsD3DRunningMode(mode);
-  const test::KVConfig key("enable_software_device", on_device ? "1" : "");
-  Require(on_device ? ZEMGetInitParam4D3D(setup.threads, -1, &param)
-                    : ZEMGetInitParam4CPU(setup.threads, &param),
+  Require(IsD3DRunningMode(mode) ? ZEMGetInitParam4D3D(threads, -1, &param)
+                                 : ZEMGetInitParam4CPU(threads, &param),
           "the init parameter");
-  Require(ZEMInitialize(param, &context_), "ZEMInitialize");
-  rt_ = static_cast<ZEMContextInterface*>(context_)->rt_resource_mgr()->rtresource();
+  Require(ZEMInitialize(param, &handle_), "ZEMInitialize");
+}
+
+ContextFor::~ContextFor() { ZEMUninitialize(handle_); }
+
+Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) : context_(mode, setup.threads) {
+  auto* const context = static_cast<ZEMContextInterface*>(context_.handle());
+  rt_ = context->rt_resource_mgr()->rtresource();
   rt_->set_use_tensor_mem_cache(false);
 
   InitLayerMap();
   layer_ = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(mode).at(setup.type)();
   layer_->set_layer_type(setup.type);
-  if (on_device) {
+  if (IsD3DRunningMode(mode)) {
     net_ = std::make_shared<ZEMNet>();
-    net_->set_ctx(static_cast<ZEMContextInterface*>(context_));
+    net_->set_ctx(context);
     layer_->set_net(net_);
   }
   layer_->set_default_thread_cnt(setup.threads);
@@ -138,15 +143,6 @@ Layer::Layer(ZEMRunningMode_ mode, const Setup& setup) {
   }
   for (int i = 0; i < setup.outputs; ++i) outputs_.push_back(std::make_shared<ZEMTensor>());
   Run();
-}
-
-Layer::~Layer() {
-  layer_ = nullptr;
-  net_ = nullptr;
-  inputs_.clear();
-  outputs_.clear();
-  rt_ = nullptr;
-  ZEMUninitialize(context_);
 }
 
 void Layer::Run() {

@@ -13,6 +13,20 @@
 // Whole layers against their other forms and against peers.
 namespace zem::bench {
 
+// A context of the kind that a running mode needs.
+class ContextFor {
+ public:
+  ContextFor(ZEMRunningMode_ mode, int threads);
+  ~ContextFor();
+  ContextFor(const ContextFor&) = delete;
+
+  void* handle() const { return handle_; }
+
+ private:
+  test::KVConfig device_key_;  // engines ask for it too
+  void* handle_ = nullptr;
+};
+
 // One layer of a running mode, with repeatable inputs between -1 and 1 and a context of its own.
 // Quantised modes get a static table; where their files hold codes, these are the floats' bytes.
 class Layer {
@@ -28,7 +42,6 @@ class Layer {
   };
 
   Layer(ZEMRunningMode_ mode, const Setup& setup);
-  ~Layer();
 
   // Inputs are converted to the layer's type once, in the first run, which the constructor makes.
   void Run();
@@ -38,7 +51,7 @@ class Layer {
   const std::shared_ptr<ZEMRTResource>& rt() const { return rt_; }
 
  private:
-  void* context_ = nullptr;
+  ContextFor context_;
   std::shared_ptr<ZEMRTResource> rt_;
   std::shared_ptr<ZEMNet> net_;  // through which a layer finds its device
   std::shared_ptr<ZEMLayer> layer_;

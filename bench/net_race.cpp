@@ -2,10 +2,12 @@
 
 #include <cmath>
 #include <random>
-#include <sstream>
 #include <stdexcept>
 #include <thread>
 #include <utility>
+
+#include <json/value.h>
+#include <json/writer.h>
 
 #include "bench/compare.h"
 
@@ -22,46 +24,192 @@ void AddNoise(size_t count, float limit, std::vector<float>& values) {
   for (size_t i = 0; i < count; ++i) values.push_back(noise(random));
 }
 
-// Blobs bear their layers' numbers. The weights keep values as large as they are.
-struct NetFiles {
-  explicit NetFiles(const ConvNet& net) {
-    int channels = net.input.c;
-    struct {
-      int blob, channels;
-    } input = {}, earlier;
-    for (const ConvNet::Step& step : net.steps) {
-      earlier = std::exchange(input, {last, channels});
-      const int group = step.outputs == ConvNet::kDepthwise ? channels : 1;
-      const int products = channels / group * step.kernel * step.kernel;
-      if (step.outputs != ConvNet::kDepthwise) channels = step.outputs;
-      Add("Convolution",
-          {channels, step.kernel, step.stride, step.kernel / 2, 1, group, channels * products});
-      AddNoise(1 + channels * products, std::sqrt(6.0f / products), weights);
-      AddNoise(channels, 0.1f, weights);
-      if (&step != &net.steps.back()) Add("ReLU", {0});
-      if (step.then == ConvNet::kPool2x2) Add("Pooling", {0, 2, 2, 0, 0});
-      if (step.then == ConvNet::kEnlarge) Add("NearestUnsampling", {2});
-      if (step.then == ConvNet::kSum) Add("Eltwise", {1, 0}, earlier.blob);
-      if (step.then == ConvNet::kConcat) {
-        Add("Concat", {}, earlier.blob);
-        channels += earlier.channels;
-      }
-    }
+constexpr int kDw = 0;  // depthwise: a convolution has as many outputs as inputs
+
+}  // namespace
+
+using Params = std::initializer_list<std::pair<const char*, int>>;
+
+// Writes a net down layer by layer. Each reads the one before, and some an earlier one too. Blobs
+// bear their layers' numbers. The weights keep values as large as they are.
+class NetWriter {
+ public:
+  struct Blob {
+    int number, channels;
+  };
+
+  explicit NetWriter(int channels) : last_{-1, channels} { Add("Input", {}); }
+
+  const Blob& last() const { return last_; }
+  const std::vector<float>& weights() const { return weights_; }
+  std::string Description() const {
+    Json::Value net;
+    net["layer_cnt"] = layers_.size();
+    net["layer_info"] = layers_;
+    return Json::writeString(Json::StreamWriterBuilder(), net);
   }
 
-  void Add(const char* type, std::initializer_list<int> params, int second_input = -1) {
-    lines << type << " " << last + 1 << (second_input < 0 ? " 1 1 " : " 2 1 ") << last << " ";
-    if (second_input >= 0) lines << second_input << " ";
-    lines << last + 1;
-    for (const int value : params) lines << " " << value;
-    lines << "\n";
-    ++last;
+  void Add(const char* type, Params params, const Blob* second = nullptr) {
+    Json::Value layer;
+    const auto connect = [&](const std::string& side, std::initializer_list<int> blobs) {
+      for (const int blob : blobs)
+        if (blob >= 0) layer[side + "_blobs"].append(std::to_string(blob));
+      layer[side + "_blob_cnt"] = layer[side + "_blobs"].size();
+    };
+    connect("input", {last_.number, second ? second->number : -1});
+    connect("output", {++last_.number});
+    layer["layer_type"] = type;
+    layer["layer_name"] = std::to_string(last_.number);
+    layer["layer_param"] = Json::objectValue;
+    for (const auto& [key, value] : params) layer["layer_param"][key] = value;
+    layers_.append(layer);
   }
 
-  int last = 0;
-  std::ostringstream lines;
-  std::vector<float> weights;
+  void Convolve(int outputs, int kernel, int stride, int pad) {
+    const int group = outputs == kDw ? last_.channels : 1;
+    const int products = last_.channels / group * kernel * kernel;
+    if (group == 1) last_.channels = outputs;
+    const int count = last_.channels * products;
+    Add("Convolution", {{"output_channel", last_.channels},
+                        {"kernel", kernel},
+                        {"stride", stride},
+                        {"pad", pad},
+                        {"has_bias", 1},
+                        {"group", group},
+                        {"weight_data_size", count}});
+    AddNoise(1 + count, std::sqrt(6.0f / products), weights_);
+    AddNoise(last_.channels, 0.1f, weights_);
+  }
+
+  void Concat(const Blob& second) {
+    Add("Concat", {}, &second);
+    last_.channels += second.channels;
+  }
+  void Sum(const Blob& second) { Add("Eltwise", {{"op_type", 1}}, &second); }
+  void Relu() { Add("ReLU", {{"slope", 0}}); }
+
+ private:
+  Blob last_;
+  Json::Value layers_;
+  std::vector<float> weights_;
 };
+
+namespace {
+
+// Behind a step's ReLU. Sums and concatenations take the input of the step before it as well.
+enum Then { kNothing, kPool2x2, kSum, kConcat, kEnlarge };
+struct Step {
+  int outputs;
+  int kernel;
+  int stride = 1;
+  Then then = kNothing;
+};
+
+// A chain of convolutions with a border of half their kernel. All but the last have a ReLU.
+struct Chain {
+  std::vector<Step> steps;
+
+  void operator()(NetWriter& net) const;
+};
+
+void Chain::operator()(NetWriter& net) const {
+  NetWriter::Blob input = {}, earlier;
+  for (const Step& step : steps) {
+    earlier = std::exchange(input, net.last());
+    net.Convolve(step.outputs, step.kernel, step.stride, step.kernel / 2);
+    if (&step != &steps.back()) net.Relu();
+    if (step.then == kPool2x2) {
+      net.Add("Pooling", {{"pooling_type", 0},
+                          {"kernel_size", 2},
+                          {"stride", 2},
+                          {"pad", 0},
+                          {"global_pooling", 0}});
+    }
+    if (step.then == kEnlarge) net.Add("NearestUnsampling", {{"stride", 2}});
+    if (step.then == kSum) net.Sum(earlier);
+    if (step.then == kConcat) net.Concat(earlier);
+  }
+}
+
+// Converted nets have their one-sided borders in layers of their own.
+void HalveSize(int outputs, int kernel, NetWriter& net) {
+  net.Add("Pad", {{"PadOnNBegin", 0},
+                  {"PadOnNEnd", 0},
+                  {"PadOnCBegin", 0},
+                  {"PadOnCEnd", 0},
+                  {"PadOnHBegin", 0},
+                  {"PadOnHEnd", 1},
+                  {"PadOnWBegin", 0},
+                  {"PadOnWEnd", 1},
+                  {"ConstantValue", 0}});
+  net.Convolve(outputs, kernel, 2, kernel / 2 - 1);
+}
+
+// Channels weighed by what the whole picture has in them.
+void SqueezeAndExcite(NetWriter& net) {
+  const NetWriter::Blob whole = net.last();
+  net.Add(
+      "Pooling",
+      {{"pooling_type", 1}, {"kernel_size", 0}, {"stride", 1}, {"pad", 0}, {"global_pooling", 1}});
+  net.Convolve(whole.channels / 4, 1, 1, 0);
+  net.Relu();
+  net.Convolve(whole.channels, 1, 1, 0);
+  net.Add("Sigmoid", {});
+  net.Add("Eltwise", {{"op_type", 0}}, &whole);
+}
+
+// Cuts out people: down to a sixteenth of the size, and back to half of it.
+void WritePortrait(NetWriter& net) {
+  const auto point = [&](int outputs, bool swish) {
+    net.Convolve(outputs, 1, 1, 0);
+    swish ? net.Add("HSwish", {}) : net.Relu();
+  };
+  NetWriter::Blob sizes[3];
+  HalveSize(16, 3, net);
+  net.Add("HSwish", {});
+  sizes[0] = net.last();
+  point(16, false);
+  HalveSize(kDw, 3, net);
+  net.Relu();
+  SqueezeAndExcite(net);
+  net.Convolve(16, 1, 1, 0);
+  sizes[1] = net.last();
+  point(72, false);
+  HalveSize(kDw, 3, net);
+  net.Relu();
+  net.Convolve(24, 1, 1, 0);
+  sizes[2] = net.last();
+  point(88, false);
+  net.Convolve(kDw, 3, 1, 1);
+  net.Relu();
+  net.Convolve(24, 1, 1, 0);
+  net.Sum(sizes[2]);
+  sizes[2] = net.last();
+  point(96, true);
+  HalveSize(kDw, 5, net);
+  net.Add("HSwish", {});
+  SqueezeAndExcite(net);
+  net.Convolve(40, 1, 1, 0);
+  for (int i = 0; i < 2; ++i) {
+    const NetWriter::Blob before = net.last();
+    point(128, true);
+    net.Convolve(kDw, 5, 1, 2);
+    net.Add("HSwish", {});
+    SqueezeAndExcite(net);
+    net.Convolve(40, 1, 1, 0);
+    net.Sum(before);
+  }
+  point(128, true);
+  for (int i = 2; i >= 0; --i) {
+    point(sizes[i].channels, false);
+    net.Add("Bilinearupsampling", {{"stride", 2}});
+    net.Sum(sizes[i]);
+    net.Convolve(kDw, 3, 1, 1);
+    net.Relu();
+  }
+  net.Convolve(1, 1, 1, 0);
+  net.Add("Sigmoid", {});
+}
 
 // As between the frames of a video. The median, since what counts is how workers mostly wake.
 double TimeAfterPauses(NetRunner& runner) {
@@ -92,42 +240,52 @@ void RaceOneThread(benchmark::State& state, const ConvNet& net, ZEMRunningMode_ 
 }  // namespace
 
 const std::vector<ConvNet>& ConvNets() {
-  constexpr int kDw = ConvNet::kDepthwise;
   const auto deep = [](int k) {
-    return std::vector<ConvNet::Step>{{64, k}, {64, k}, {64, k}, {64, k}, {32, k}, {12, k}};
+    return Chain{{{64, k}, {64, k}, {64, k}, {64, k}, {32, k}, {12, k}}};
   };
-  using enum ConvNet::Then;
+  Chain residual = {{{32, 7, 2, kPool2x2}}};
+  for (const int c : {32, 64, 128, 256}) {
+    residual.steps.insert(residual.steps.end(),
+                          {{c, 3, 2}, {c, 3}, {c, 3, 1, kSum}, {c, 3}, {c, 3, 1, kSum}, {c, 3}});
+  }
   // clang-format off
-  const std::vector<ConvNet::Step> enlarging = {
+  const Chain enlarging = {{
       {64, 5}, {64, 3}, {64, 3, 1, kSum}, {64, 3}, {64, 3, 1, kSum}, {64, 5}, {32, 3, 1, kConcat},
-      {64, 1}, {32, 3, 1, kEnlarge}, {16, 3}, {3, 3}};
+      {64, 1}, {32, 3, 1, kEnlarge}, {16, 3}, {3, 3}}};
   static const std::vector<ConvNet> nets = {
       {"3x3_64x64", {1, 3, 64, 64}, deep(3)},
       {"3x3_320x180", {1, 3, 180, 320}, deep(3)},
       {"5x5_64x64", {1, 3, 64, 64}, deep(5)},
-      {"small_5x257", {1, 1, 5, 257}, {{16, 3}, {32, 3}, {32, 3}, {16, 3}}},
-      {"1x1_64x64", {1, 4, 64, 64}, {{64, 1}, {128, 1}, {64, 1}, {128, 1}, {64, 1}, {4, 1}}},
+      {"small_5x257", {1, 1, 5, 257}, Chain{{{16, 3}, {32, 3}, {32, 3}, {16, 3}}}},
+      {"1x1_64x64", {1, 4, 64, 64},
+       Chain{{{64, 1}, {128, 1}, {64, 1}, {128, 1}, {64, 1}, {4, 1}}}},
       {"depthwise_416x416", {1, 3, 416, 416},
-       {{16, 3, 2}, {kDw, 3}, {32, 1}, {kDw, 3, 2}, {64, 1}, {kDw, 3}, {64, 1}, {kDw, 3, 2},
-        {128, 1}, {kDw, 3}, {128, 1}, {kDw, 3, 2}, {256, 1}, {kDw, 3}, {24, 1}}},
+       Chain{{{16, 3, 2}, {kDw, 3}, {32, 1}, {kDw, 3, 2}, {64, 1}, {kDw, 3}, {64, 1}, {kDw, 3, 2},
+              {128, 1}, {kDw, 3}, {128, 1}, {kDw, 3, 2}, {256, 1}, {kDw, 3}, {24, 1}}}},
       {"pooled_416x416", {1, 3, 416, 416},
-       {{16, 3, 1, kPool2x2}, {kDw, 3}, {32, 1, 1, kPool2x2}, {kDw, 3}, {64, 1, 1, kPool2x2},
-        {kDw, 3}, {128, 1, 1, kPool2x2}, {kDw, 3}, {256, 1, 1, kPool2x2}, {kDw, 3}, {24, 1}}},
+       Chain{{{16, 3, 1, kPool2x2}, {kDw, 3}, {32, 1, 1, kPool2x2}, {kDw, 3},
+              {64, 1, 1, kPool2x2}, {kDw, 3}, {128, 1, 1, kPool2x2}, {kDw, 3},
+              {256, 1, 1, kPool2x2}, {kDw, 3}, {24, 1}}}},
       {"enlarging_64x64", {1, 3, 64, 64}, enlarging},
       {"enlarging_128x96", {1, 3, 96, 128}, enlarging},
       {"enlarging_320x180", {1, 3, 180, 320}, enlarging},
+      {"residual_150x150", {1, 3, 150, 150}, residual},
+      {"portrait_256x144", {1, 3, 144, 256}, WritePortrait, true},
+      {"portrait_640x368", {1, 3, 368, 640}, WritePortrait, true},
   };
   // clang-format on
   return nets;
 }
 
-NetRunner::NetRunner(const ConvNet& net, ZEMRunningMode_ mode, int threads) {
-  const NetFiles files(net);
-  const std::string text = folder_.Write(
-      "net.param", std::to_string(files.last + 1) + " 0\nInput 0 0 1 0\n" + files.lines.str());
+NetRunner::NetRunner(const ConvNet& net, ZEMRunningMode_ mode, int threads)
+    : context_(mode, threads) {
+  NetWriter files(net.input.c);
+  net.write(files);
+  const std::string text = folder_.Write("net.json", files.Description());
   const std::string weights = folder_.Write(
-      "net.bin", {reinterpret_cast<const char*>(files.weights.data()), 4 * files.weights.size()});
-  const std::string last = std::to_string(files.last);
+      "net.bin",
+      {reinterpret_cast<const char*>(files.weights().data()), 4 * files.weights().size()});
+  const std::string last = std::to_string(files.last().number);
   const char *input = "0", *output = last.c_str();
   ZEMBlobDimension_ size = net.input;
   ZEMModelEngineParam_ param = {};
@@ -140,21 +298,13 @@ NetRunner::NetRunner(const ConvNet& net, ZEMRunningMode_ mode, int threads) {
   param.running_mode = mode;
   param.input_data_type = param.output_data_type = ZEM_FP32;
 
-  ZEMInitParam_* init = nullptr;
-  Check(ZEMGetInitParam4CPU(threads, &init), "ZEMGetInitParam4CPU");
-  Check(ZEMInitialize(init, &context_), "ZEMInitialize");
-  const ZEMErrorCode_ code = ZEMModelEngineCreate(context_, &param, &engine_);
-  if (code != ZEM_OK) ZEMUninitialize(context_);
-  Check(code, "ZEMModelEngineCreate");
+  Check(ZEMModelEngineCreate(context_.handle(), &param, &engine_), "ZEMModelEngineCreate");
   AddNoise(size_t{1} * size.n * size.c * size.h * size.w, 1, input_);
   Check(ZEMModelEngineGetBlobDimension(engine_, output, &size), "ZEMModelEngineGetBlobDimension");
   output_.resize(size_t{1} * size.n * size.c * size.h * size.w);
 }
 
-NetRunner::~NetRunner() {
-  ZEMModelEngineDestroy(engine_);
-  ZEMUninitialize(context_);
-}
+NetRunner::~NetRunner() { ZEMModelEngineDestroy(engine_); }
 
 void NetRunner::Run() {
   void *input = input_.data(), *output = output_.data();
@@ -163,6 +313,7 @@ void NetRunner::Run() {
 
 void AddNetRows(const std::string& prefix, ZEMRunningMode_ mode, ZEMRunningMode_ rival) {
   for (const ConvNet& net : ConvNets()) {
+    if (net.pads && mode == ZEMRUNNINGMODE_FMA_NC8HWC8_FP32) continue;
     const std::string name = prefix + "/" + net.name + "/threads:";
     AddRow(name + "1", [=](benchmark::State& state) { RaceRival(state, net, mode, rival); });
     for (const int threads : {2, 4, 8}) {

@@ -1,28 +1,21 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "bench/layer_race.h"
 
-// Whole nets through the C interface, in any running mode of the processor that computes in floats.
+// Whole nets through the C interface, in any running mode that computes in floats.
 namespace zem::bench {
 
-// A chain of convolutions with a border of half their kernel. All but the last have a ReLU.
-struct ConvNet {
-  // Behind a step's ReLU. Sums and concatenations take the input of the step before it as well.
-  enum Then { kNothing, kPool2x2, kSum, kConcat, kEnlarge };
-  struct Step {
-    int outputs;  // kDepthwise: one for each input
-    int kernel;
-    int stride = 1;
-    Then then = kNothing;
-  };
-  static constexpr int kDepthwise = 0;
+class NetWriter;
 
+struct ConvNet {
   std::string name;
   ZEMBlobDimension_ input;
-  std::vector<Step> steps;
+  std::function<void(NetWriter&)> write;
+  bool pads = false;  // with layers that mode 45 refuses
 };
 // One of every kind.
 const std::vector<ConvNet>& ConvNets();
@@ -38,7 +31,7 @@ class NetRunner {
 
  private:
   test::TempFolder folder_;
-  void* context_ = nullptr;
+  ContextFor context_;
   void* engine_ = nullptr;
   std::vector<float> input_, output_;
 };
