@@ -12,7 +12,7 @@ Upload UploadPlanes(ZEMRTResourceD3D& rt, std::span<const float> values,
   view = nullptr;
   // Before the texture, whose size nobody has checked either.
   if (values.size() < 1.0 * dim.c * dim.h * dim.w) return Upload::kNotFilled;
-  constexpr int kLongestSide = 6 * 65535;  // beyond it the upload's dispatch runs nothing
+  constexpr int kLongestSide = 6 * kMostGroups;  // beyond it the upload's dispatch runs nothing
   if (std::max(dim.w, dim.h) > kLongestSide) return Upload::kNoTexture;
   Ref<ID3D11Texture3D> texture;
   if (!CreateRGBATexture(rt.device(), dim.w, dim.h, (std::max(dim.c, 0) + 3u) / 4, type, texture)) {

@@ -70,8 +70,6 @@ Ref<ID3D11ComputeShader> DeviceLayer::LoadShaderOf(const ShaderTable& table,
   return nullptr;
 }
 
-void DeviceLayer::KeepOutOfPool(const ZEMLayer& layer) { layer.net()->set_can_cache(false); }
-
 ZEMErrorCode_ DeviceLayer::RunOnDevice(const std::shared_ptr<ZEMRTResource>& resource,
                                        ZEMDataType_ type, bool inplace, ZEMLayer::Tensors& inputs,
                                        ZEMLayer::Tensors& outputs) {

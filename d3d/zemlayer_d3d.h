@@ -74,9 +74,6 @@ class DeviceLayer {
   Ref<ID3D11ComputeShader> LoadShaderOf(const ShaderTable& table, const std::string& name,
                                         ZEMRTResourceD3D& rt) const;
 
-  // After a failed upload: the model's next engine must load a net of its own.
-  static void KeepOutOfPool(const ZEMLayer& layer);
-
   // Finds the state, the program and the textures of prepared tensors, and dispatches.
   ZEMErrorCode_ RunOnDevice(const std::shared_ptr<ZEMRTResource>& resource, ZEMDataType_ type,
                             bool inplace, ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs);
@@ -129,8 +126,7 @@ class ZEMLayerD3DRaw : public Twin, protected DeviceLayer {
   ZEMErrorCode_ SyncParamToDev() override {
     Twin::SyncParamToDev();
     if (!this->net()) return ZEM_FAILED;
-    const auto rt = DeviceOf(*this);
-    if (rt && InitDeviceParam(*rt, device_params_.On(*rt)) != ZEM_OK) KeepOutOfPool(*this);
+    if (const auto rt = DeviceOf(*this)) InitDeviceParam(*rt, device_params_.On(*rt));
     return ZEM_OK;
   }
 

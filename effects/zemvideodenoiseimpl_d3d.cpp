@@ -8,7 +8,6 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "ZEM";
-constexpr uint32_t kMostGroups = 65535;  // along one axis: the device would run nothing
 
 }  // namespace
 

@@ -213,6 +213,8 @@ class ID3D11Device : public Counted {
   std::shared_ptr<DeviceMemory> memory_ = std::make_shared<DeviceMemory>();
 };
 
+inline constexpr uint32_t kMostGroups = 65535;  // of a dispatch along one axis
+
 enum D3D11_MAP { D3D11_MAP_READ, D3D11_MAP_WRITE_DISCARD };
 
 struct D3D11_MAPPED_SUBRESOURCE {
@@ -235,7 +237,7 @@ class ID3D11DeviceContext : public Counted {
   void CSSetConstantBuffers(int slot, ID3D11Buffer* buffer);
   // Unbinds all of these.
   void ClearState();
-  // More than 65,535 groups on one axis run nothing.
+  // More than kMostGroups on one axis run nothing.
   void Dispatch(uint32_t x, uint32_t y, uint32_t z);
   void Flush() {}
 

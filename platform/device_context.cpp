@@ -5,8 +5,6 @@
 namespace zem {
 namespace {
 
-constexpr uint32_t kMostGroups = 65535;
-
 template <class T>
 void Bind(Ref<T> (&slots)[kDeviceSlots], int slot, T* object) {
   if (slot >= 0 && slot < kDeviceSlots) slots[slot] = object;

@@ -13,7 +13,9 @@
 #include "layers/avx/conv_matrix.h"
 #include "layers/avx/conv_rules.h"
 #include "layers/avx/kernels/kernel_sets.h"
+#include "layers/avx/strip_plan.h"
 #include "tests/net_harness.h"
+#include "tests/quant_rows.h"
 #include "tests/resource_support.h"
 #include "tests/test_support.h"
 
@@ -258,8 +260,31 @@ TEST_F(AvxConvolution, ASingleColumnGetsItsSidePadding) {
 
 // A text description has one stride for both axes, also for sound.
 TEST_F(AvxConvolution, LargeStridesNeedNoLargeScratch) {
-  const LayerCase row = CaseOf({4096, 1, 1, 1, 1, 1024, 1024, 0, 0, 1, 1, 1, 1, 1}, 1);
-  EXPECT_EQ(ZEM_OK, TryLayer(row, ZEMRUNNINGMODE_AVX));
+  const ConvGeometry sound = {1, 512, 256, 256, 0, 0, 1, 1, 1};
+  EXPECT_TRUE(IsModest(sound));
+  for (const ConvGeometry& g :
+       {sound, {512, 512, 256, 256, 0, 0, 1, 1, 1}, {2, 2, 512, 512, 0, 0, 511, 511, 1}}) {
+    if (!IsModest(g)) continue;
+    const ZEMBuffFp32Proxy in = {{1, 1, 512, 512}, 8, 512 * 512, 512 * 512, 512, nullptr};
+    const ZEMBuffFp32Proxy out = {{1, 1, 1, 1}, 8, 8, 8, 8, nullptr};
+    std::vector<int64_t> places;
+    EXPECT_LT(StripPlan({g, in, out, 0, nullptr, nullptr, {}}, false, 1, places).scratch, 1 << 18);
+  }
+}
+
+TEST_F(AvxConvolution, BearsAnyThreadCount) {
+  const LayerCase row = {"Convolution", "1 2 1 0 0 1 4", {{1, 1, 2, 2, {1, 2, 3, 4}}}, {}};
+  Net floats = NetOf(row, ZEMRUNNINGMODE_AVX);
+  floats.weights = Word(0) + Floats({1, 1, 1, 1});
+  Net codes = NetOf(With(row, {.weights = {1}}), ZEMRUNNINGMODE_C_WTS_INT8_ACT_FP32);
+  codes.weights = Bytes({1, 1, 1, 1});
+  for (Net* net : {&floats, &codes}) {
+    net->hyper = R"({"hyperparam_set": [{"filter": {},
+        "layers": [{"layer_name": "layer", "cpu_thread_size": 2147483647}]}]})";
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, RunNet(*net, row.inputs, outputs));
+    ExpectBlob({1, 1, 1, 1, {10}}, outputs[0]);
+  }
 }
 
 TEST_F(AvxConvolution, EveryRuleIsReachedUnderItsName) {

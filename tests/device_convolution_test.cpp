@@ -309,6 +309,10 @@ TEST(DeviceFusedConvolution, RefusesWhatItHasNoProgramOrNumbersFor) {
       {Activated({3, 0}, "Clip"), all, "output_channel:0"},
       {Normalised({3, 0}, "ConvolutionReLU", 1), all, "output_channel:0"},
       {kDense.Row(4, 4), {kFloats}, "CreateRGBATexture.fail", "CreateTexture3D"},
+      // More taps than a device's texture is filled with.
+      {Conv{1, 1, 628, 628, 1, 1, 314, 314}.Row(1, 1),
+       {kFloats, kHalves},
+       "CreateRGBATexture.fail"},
       {kDense.Row(4, 4), {kTexFloats}, "[D3D] Conv2D Create failed", "CreateTexture2D"},
       {Activated(kDense, "Clip"), {kHalves}, "create texture failed", "CreateTexture3D"},
   };

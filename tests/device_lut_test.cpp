@@ -164,6 +164,7 @@ TEST(ColourTables, Refusals) {
     EXPECT_EQ(ZEM_FAILED, grader.Try(frame));
     EXPECT_TRUE(
         log.Has(type == "Lut" ? "CreateRGBATexture failed:2x2x4" : "CreateTexture2D Failed"));
+    EXPECT_EQ(ZEM_OK, grader.Try(frame));
   }
 }
 

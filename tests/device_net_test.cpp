@@ -169,16 +169,31 @@ TEST(DeviceLayers, RefuseToRunWithoutWhatTheirProgramsNeed) {
   }
 }
 
-TEST(DeviceNets, WhoseUploadFailedServeNoLaterEngine) {
+TEST(DeviceNets, UploadAgainWhatFailed) {
   const Blob x = Noise(1, 1, 2, 2);
-  const Net net = NetOf({"Scale", "1 0", {x}, {}, Floats({2})}, ZEMRUNNINGMODE_D3D_FP32);
-  const Device device;
-  {
-    const FailingCall failing("CreateTexture3D");
-    const Engine first(device.ctx, net, {x});
+  for (const LayerCase& row :
+       {LayerCase{"Scale", "1 1", {x}, {}, Floats({2, 3})},
+        {"Linear", "2 1", {x}, {}, Floats({1, 2, 3})},
+        {"Convolution", "1 1 1 0 1 1 1", {x}, {}, Word(0) + Floats({2, 3})},
+        {"Deconvolution", "1 2 2 0 1 1 4", {x}, {}, Word(0) + Floats({1, 2, 3, 4, 5})}}) {
+    for (const ZEMRunningMode_ mode : kDeviceModes) {
+      for (const char* call : {"CreateTexture3D", "CreateTexture2D", "CreateBuffer"}) {
+        for (const int spared : {0, 1, 2}) {
+          SCOPED_TRACE(row.type + ", " + call + ", mode " + std::to_string(mode));
+          const Context ctx = Context::For(mode);
+          const Net net = NetOf(row, mode);
+          {
+            const FailingCall failing(call, spared);
+            const Engine first(ctx, net, {x});  // the next one finds its net in the pool
+          }
+          Engine engine(ctx, net, {x});
+          std::vector<Blob> outputs;
+          engine.Run({x}, outputs);
+          ExpectAsPlain(engine, net, x);
+        }
+      }
+    }
   }
-  Engine second(device.ctx, net, {x});
-  ExpectAsPlain(second, net, x);
 }
 
 TEST(DeviceNets, RefuseALayerThatWritesItsOwnInput) {

@@ -60,7 +60,9 @@ class ZEMLutU8D3D : public ZEMLutFormD3D<DeviceParamLutu8, N, &lutu8_rgba_shader
     if (code != ZEM_OK || shape_only) return code;
     if (!state->shader) state->shader = this->LoadShader("forword", *rt);
     code = outputs[0]->GetDataBuff2Write(ZEM_UINT8_RAW, out);
-    return code == ZEM_OK ? state->Compute(*rt, this->levels(), *out) : code;
+    if (code == ZEM_OK) code = state->Compute(*rt, this->levels(), *out);
+    if (!state->table_srv) InitDeviceParam(*rt, *state);  // its upload may have lacked memory
+    return code;
   }
 
   // The next stream gets its own tries.

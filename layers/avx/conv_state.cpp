@@ -14,8 +14,7 @@ ConvGeometry GeometryOf(const ZEMConvolution& layer) {
 
 bool IsModest(const ConvGeometry& g) {
   constexpr int kMostStep = 1024, kMostPad = 1 << 20;
-  return int64_t{g.stride_h} * g.stride_w <= kMostStep &&
-         std::max(g.dilate_y, g.dilate_x) <= kMostStep &&
+  return RowsRead(g) * g.stride_w <= kMostStep && std::max(g.dilate_y, g.dilate_x) <= kMostStep &&
          std::max({g.pad_y, g.pad_x, g.kernel_h, g.kernel_w}) < kMostPad;
 }
 

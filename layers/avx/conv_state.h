@@ -12,8 +12,8 @@ class ZEMConvolution;
 class ZEMRTResource;
 
 ConvGeometry GeometryOf(const ZEMConvolution& layer);
-// Numbers from a file may be anything. Scratch memory grows with the product of the strides and
-// with dilations, and the kernels count columns in 32 bits: other layers take the plain road.
+// Numbers from a file may be anything. Scratch memory grows with strides and dilations, and the
+// kernels count columns in 32 bits: other layers take the plain road.
 bool IsModest(const ConvGeometry& geometry);
 
 // What a convolution keeps from run to run: its weights in the orders of the kernels, each made

@@ -45,7 +45,7 @@ void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
   // Bands of a few rows mostly wait for each other's cache lines.
-  const double least = out.h < int64_t{4} * state.thread_num ? 16 * kLeastWork : kLeastWork;
+  const double least = out.h / 4 < state.thread_num ? 16 * kLeastWork : kLeastWork;
   const int bands = BandsFor(state.Work(in, out), state.thread_num, least);
   const int most = (out.h + bands - 1) / bands;
   const ConvStrips layer(in, out, state, most);

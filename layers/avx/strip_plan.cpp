@@ -42,7 +42,7 @@ void StripPlan::ReadInPlace(const ConvJob& job, bool narrow, int most) {
 }
 
 void StripPlan::PackStrips(const ConvJob& job, bool narrow, int most) {
-  const int64_t inputs = job.in.c / job.group, phases = job.stride_w * job.stride_h;
+  const int64_t inputs = job.in.c / job.group, phases = job.stride_w * RowsRead(job);
   const int64_t width = job.out.w + (job.kernel_w - 1) * job.dilate_x / job.stride_w;
   const int64_t extra = (job.kernel_h - 1) * job.dilate_y / job.stride_h + 1;
   layout.flat = !narrow && width <= job.out.row_stride;

@@ -76,7 +76,7 @@ void ZEMConvolutionWtsInt8ActFp32::ComputeAvx(ZEMRTResource& rt, const ZEMBuffFp
   const int64_t row = int64_t{one_group.in.c} * kernel_h_ * kernel_w_;
   // Every band expands the weights for itself.
   const int bands = BandsFor(row / 8.0 * out.n * out.batch_stride,
-                             out.h < 4 * default_thread_cnt_ ? 1 : default_thread_cnt_);
+                             out.h / 4 < default_thread_cnt_ ? 1 : default_thread_cnt_);
   const StripPlan plan(one_group, false, (out.h + bands - 1) / bands, places_);
   const int64_t weights = RoundUp(kExpanded * row, 16);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, weights + plan.scratch);

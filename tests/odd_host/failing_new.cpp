@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -88,3 +89,16 @@ using zem::test::OrThrow;
 
 REPLACE(new, delete)
 REPLACE(new[], delete[])
+
+// The library takes tensors, scratch memory and textures from here.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#define NEXT_CALLOC __interceptor_calloc
+#else
+#define NEXT_CALLOC __libc_calloc
+#endif
+extern "C" void* NEXT_CALLOC(size_t count, size_t size);
+extern "C" __attribute__((visibility("default"))) void* calloc(size_t count, size_t size) {
+  if (!zem::test::Fails(CALLER, count * size)) return NEXT_CALLOC(count, size);
+  errno = ENOMEM;
+  return nullptr;
+}

@@ -15,6 +15,12 @@ struct ConvGeometry {
   bool operator==(const ConvGeometry&) const = default;
 };
 
+// Taps read no more than the first so many of every stride_h rows.
+ZEM_ALWAYS_INLINE int64_t RowsRead(const ConvGeometry& g) {
+  const int64_t reach = int64_t{g.kernel_h - 1} * g.dilate_y + 1;
+  return reach < g.stride_h ? reach : g.stride_h;
+}
+
 // Some rows of a convolution's output, for one picture.
 struct ConvJob : ConvGeometry {
   ZEMBuffFp32Proxy in;   // the whole input, without a border

@@ -48,6 +48,7 @@ const float* StripInput(const ConvJob& j, const StripLayout& l, int first, int c
   const int64_t columns = j.out.w + (j.kernel_w - 1) * j.dilate_x / j.stride_w;
   for (int c = 0; c < count; ++c) {
     for (int64_t r = 0; r < rows; ++r) {
+      if (r % j.stride_h >= RowsRead(j)) continue;
       const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
       float* to =
           scratch + c * l.plane + r % j.stride_h * j.stride_w * l.run + r / j.stride_h * l.pitch;

@@ -139,6 +139,7 @@ void TurnStrip(const TexelJob& j, const StripLayout& l, int first, int count, fl
   for (int c = 0; c < count; c += 4) {
     const int channels = static_cast<int>(Min(count - c, 4));
     for (int64_t r = 0; r < rows; ++r) {
+      if (r % j.stride_h >= RowsRead(j)) continue;
       const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
       float* to =
           scratch + c * l.plane + r % j.stride_h * j.stride_w * l.run + r / j.stride_h * l.pitch;

@@ -18,7 +18,8 @@ struct LastStepOfSlice {
   template <int N>
   ZEM_ALWAYS_INLINE void operator()(typename I::V (&sums)[N]) const {
     using X = TexelVector<I, FloatTexel>;
-    ApplyToLanes<I>(*last, sums, [&](const float* array) { return X::Set(AsTexels(array)[slice]); });
+    ApplyToLanes<I>(*last, sums,
+                    [&](const float* array) { return X::Set(AsTexels(array)[slice]); });
     const int used = channels - 4 * slice;
     if (used >= 4) return;
     static constexpr FloatTexel kLane = {{0, 1, 2, 3}};
@@ -115,6 +116,7 @@ void TexelDepthwiseStrips(const TexelJob& j, const StripLayout& l, float* scratc
   const int rows = (j.out.h - 1) * j.stride_h + (j.kernel_h - 1) * j.dilate_y + 1;
   for (int z = 0; 4 * z < j.out.c; ++z) {
     for (int r = 0; r < rows; ++r) {
+      if (r % j.stride_h >= RowsRead(j)) continue;
       const int y = j.first * j.stride_h + r - j.pad_y;
       const bool inside = y >= 0 && y < j.in.h;  // a row of the border is one of no width
       PackTexels<I>(j, l, reinterpret_cast<const T*>(j.source.row(inside ? y : 0, z)),
