@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "build_settings.h"
-#include "platform/platform.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempath.h"
 #include "zem/core/zempublicfunc.h"
@@ -77,9 +76,8 @@ uint64_t Decipher(uint64_t block, const Key& key, int rounds = kTeaRounds) {
 
 // The random bytes only keep equal texts from looking equal; nobody reads them back.
 uint8_t PseudoRandomByte() {
-  static thread_local std::minstd_rand generator(
-      static_cast<uint32_t>(GetTickCountUS() ^ platform::CurrentThreadId() << 20));
-  return static_cast<uint8_t>(generator() >> 8);
+  static std::atomic<uint32_t> seed = static_cast<uint32_t>(GetTickCountUS());
+  return static_cast<uint8_t>(std::mt19937(seed++)());
 }
 
 std::atomic<uint8_t (*)()> g_random_byte = PseudoRandomByte;

@@ -1,10 +1,12 @@
 #include "zem/engine/zemcore_remotecalc_entry.h"
 
 #include <memory>
+#include <sstream>
 
 #include <json/json.h>
 
 #include "core/guarded.h"
+#include "net/json_document.h"
 #include "zem/engine/zemcontext.h"
 #include "zem/engine/zemcore_remotecalc_utils.h"
 
@@ -95,7 +97,8 @@ ZEMErrorCode_ ZEMRemoteCalcEntryImpl::UpdateRuntimeParam(const char* content) {
     return ZEM_NOT_INITED;
   }
   Json::Value root;
-  if (!Json::Reader().parse(content, root) || !root.isObject()) {
+  std::istringstream stream(content);
+  if (!ReadJson(stream, root) || !root.isObject()) {
     ZEM_LOG(kLogError, kTag, "parse config failed, content:%s", content);
     return ZEM_FAILED;
   }

@@ -218,7 +218,10 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4D3D(int32_t thread_count, int32_t gpu_inde
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_** out);
 
 /* Makes a context for one device. On failure the handle becomes null; it stays unwritten only when
- * the library is disabled (20). 3: the device is missing; for Direct3D that is 18. */
+ * the library is disabled (20). 3: the device is missing; for Direct3D that is 18.
+ * After fork() the child must neither use nor end its parent's contexts; one that it makes itself
+ * works. Fork while no other thread makes or ends a context or an engine: the child would wait for
+ * ever for a lock that it held. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the

@@ -1,3 +1,5 @@
+#define ZEM_LOG_FILE "zem_net_parse"
+
 #include "net/param_reader.h"
 
 #include <algorithm>
@@ -9,6 +11,13 @@
 
 namespace zem {
 namespace {
+
+// The description's parser, whose line names the layer, has the same.
+constexpr char kTag[] = "ZEMNetParse";
+
+void LogWrong(const char* key) {
+  ZEM_LOG(kLogError, kTag, "the parameter %s is missing or can't be right", key);
+}
 
 // As atoi, but a number out of range becomes the nearest one.
 void Convert(const std::string& token, int& value) {
@@ -42,6 +51,17 @@ void Convert(const Json::Value& json, bool& value) { value = json.asInt() == 1; 
 
 void Convert(const Json::Value& json, std::string& value) { value = json.asString(); }
 
+// Throws for a value of another kind.
+template <typename T>
+void Convert(const char* key, const Json::Value& json, T& value) {
+  try {
+    Convert(json, value);
+  } catch (const Json::Exception&) {
+    LogWrong(key);
+    throw;
+  }
+}
+
 }  // namespace
 
 ParamReader::ParamReader(Json::Value& layer) : json_(&std::as_const(layer)["layer_param"]) {}
@@ -54,12 +74,18 @@ bool ParamReader::HasList(const char* key, std::initializer_list<int> numbers) c
   return (*json_)[key] == list;
 }
 
+void ParamReader::Refuse(const char* key) {
+  if (code_ != ZEM_OK) return;
+  LogWrong(key);
+  Fail();
+}
+
 template <typename T>
 bool ParamReader::Read(const char* key, bool required, T& value) {
   if (code_ != ZEM_OK) return false;
   if (is_text()) {
     if (tokens_->empty()) {
-      Fail();
+      Refuse(key);
       return false;
     }
     Convert(tokens_->front(), value);
@@ -68,10 +94,10 @@ bool ParamReader::Read(const char* key, bool required, T& value) {
   }
   const Json::Value& member = (*json_)[key];
   if (member.isNull()) {
-    if (required) Fail();
+    if (required) Refuse(key);
     return false;
   }
-  Convert(member, value);
+  Convert(key, member, value);
   return true;
 }
 
@@ -79,7 +105,7 @@ ParamReader& ParamReader::ReadInt(const char* key, bool required, int& value, in
   int number = 0;
   if (!Read(key, required, number)) return *this;
   if (number < least) {
-    Fail();
+    Refuse(key);
   } else {
     value = number;
   }
@@ -101,10 +127,10 @@ ParamReader& ParamReader::Ints(const char* key, std::span<int> values, int least
   }
   if (code_ != ZEM_OK) return *this;
   const Json::Value& list = (*json_)[key];
-  if (!list.isArray() || list.size() < values.size()) Fail();
+  if (!list.isArray() || list.size() < values.size()) Refuse(key);
   for (size_t i = 0; i < values.size() && code_ == ZEM_OK; ++i) {
-    Convert(list[static_cast<Json::ArrayIndex>(i)], values[i]);
-    if (values[i] < least) Fail();
+    Convert(key, list[static_cast<Json::ArrayIndex>(i)], values[i]);
+    if (values[i] < least) Refuse(key);
   }
   return *this;
 }
@@ -154,16 +180,14 @@ ParamReader& ParamReader::ExpectJson(LogPlace place) {
   return *this;
 }
 
-ParamReader& ParamReader::ExpectTokens(size_t count) {
-  if (is_text() && tokens_left() != count) Fail();
-  return *this;
-}
+ParamReader& ParamReader::ExpectTokens(size_t count) { return ExpectTokens(count, kTag); }
 
 ParamReader& ParamReader::ExpectTokens(size_t count, LogPlace place, const char* text) {
   if (is_text() && tokens_left() != count) {
     ZEM_LOG_AT(kLogError, place, text, static_cast<int>(tokens_left()));
+    Fail();
   }
-  return ExpectTokens(count);
+  return *this;
 }
 
 }  // namespace zem

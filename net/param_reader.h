@@ -45,8 +45,7 @@ class ParamReader {
 
   // Fails with 3 for a layer that text lines can't describe.
   ParamReader& ExpectJson(LogPlace place);
-  // Fails when a text line has another number of tokens left; where a place is given, with a log
-  // line that takes the number.
+  // Fails when a text line has another number of tokens left, with a log line that takes it.
   ParamReader& ExpectTokens(size_t count);
   ParamReader& ExpectTokens(size_t count, LogPlace place,
                             const char* text = "param_tokens.size() is %d");
@@ -59,6 +58,7 @@ class ParamReader {
   size_t tokens_left() const { return tokens_ ? tokens_->size() : 0; }
   const Json::Value& json() const { return *json_; }  // the object under "layer_param"
   void Fail(ZEMErrorCode_ code = ZEM_PARAM_FAILED) { code_ = code; }
+  void Refuse(const char* key);  // fails with a log line, unless something has failed before
 
   ZEMErrorCode_ code() const { return code_; }
 

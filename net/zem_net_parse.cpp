@@ -122,7 +122,12 @@ ZEMErrorCode_ ZEMJsonNetParse::ParseParam(std::istream& desc, Layers& layers) {
       ZEM_LOG(kLogError, kTag, "the layer_type:%s is not supported", type.c_str());
       return ZEM_NOT_SUPPORTED;
     }
-    if (layer->LoadParamJson(item, false) != ZEM_OK) return LoadParamFailed(*layer);
+    try {
+      if (layer->LoadParamJson(item, false) != ZEM_OK) return LoadParamFailed(*layer);
+    } catch (const Json::Exception&) {  // a value of another kind
+      LoadParamFailed(*layer);
+      throw;
+    }
     layers.push_back(layer);
   }
   return ZEM_OK;

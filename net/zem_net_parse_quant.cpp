@@ -33,23 +33,15 @@ Layer FirstProducer(const Layers& layers, const std::string& blob) {
   return FirstProducer(layers, blob, [](const ZEMLayer&) { return true; });
 }
 
-// The blobs of a description, before any node is inserted.
-class DescribedBlobs {
- public:
-  explicit DescribedBlobs(const Layers& layers) {
-    for (const Layer& layer : layers)
-      blobs_.insert(layer->output_blobs().begin(), layer->output_blobs().end());
+// No node's blob may get one of these names.
+std::set<std::string> NamesInUse(const Layers& layers, const Names& requested) {
+  std::set<std::string> names(requested.begin(), requested.end());
+  for (const Layer& layer : layers) {
+    names.insert(layer->input_blobs().begin(), layer->input_blobs().end());
+    names.insert(layer->output_blobs().begin(), layer->output_blobs().end());
   }
-
-  // A node's blob must not get the name of one of them.
-  std::string Avoid(std::string name) const {
-    while (blobs_.count(name)) name += '_';
-    return name;
-  }
-
- private:
-  std::set<std::string> blobs_;
-};
+  return names;
+}
 
 Names Renamed(Names blobs, const std::string& from, const std::string& to) {
   std::replace(blobs.begin(), blobs.end(), from, to);
@@ -99,8 +91,13 @@ struct QuantFormat {
   NodeNames output;  // dequantises a requested output
   NodeNames dequant;
   NodeNames quant;
-  DescribedBlobs described;
+  std::set<std::string> in_use;
   bool dynamic = false;
+
+  std::string FreeName(std::string name) const {
+    while (in_use.count(name)) name += '_';
+    return name;
+  }
 
   Layer Make(Conversion conversion, const NodeNames& names, int& number, const std::string& input,
              const std::string& output_blob, const ZEMLayer& producer) const {
@@ -118,7 +115,7 @@ void DequantiseOutputs(const QuantFormat& format, const Names& outputs, int& num
   for (const std::string& output : outputs) {
     const Layer producer = FirstProducer(layers, output, format.computes_in);
     if (!producer) continue;
-    const std::string quantised = format.described.Avoid(output + format.output.suffix);
+    const std::string quantised = format.FreeName(output + format.output.suffix);
     RenameOutput(*producer, output, quantised);
     for (const Layer& layer : layers) {
       if (format.computes_in(*layer)) RenameInput(*layer, output, quantised);
@@ -133,7 +130,7 @@ void DequantiseInputs(const QuantFormat& format, ZEMLayer& layer, int& number, L
   for (std::string& input : inputs) {
     const Layer producer = FirstProducer(layers, input, format.computes_in);
     if (!producer) continue;
-    const std::string dequantised = format.described.Avoid(input + format.dequant.suffix);
+    const std::string dequantised = format.FreeName(input + format.dequant.suffix);
     InsertBehind(
         layers, producer,
         format.Make(format.to_fp32, format.dequant, number, input, dequantised, *producer));
@@ -145,7 +142,7 @@ void DequantiseInputs(const QuantFormat& format, ZEMLayer& layer, int& number, L
 void QuantiseOutputs(const QuantFormat& format, const ZEMLayer& layer, int& number,
                      Layers& layers) {
   for (const std::string& output : layer.output_blobs()) {
-    const std::string quantised = format.described.Avoid(output + format.quant.suffix);
+    const std::string quantised = format.FreeName(output + format.quant.suffix);
     bool wanted = false;
     for (const Layer& consumer : layers) {
       if (!format.computes_in(*consumer) || !consumer->IsConsumer(output)) continue;
@@ -250,7 +247,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode(Names output_names, bool dynamic_quantiz
                             .output = {"Dequant_", "_fordequant"},
                             .dequant = {"Dequant_", "_dequant"},
                             .quant = {"Quant_", "_quant"},
-                            .described = DescribedBlobs(layers),
+                            .in_use = NamesInUse(layers, output_names),
                             .dynamic = dynamic_quantization};
   int number = 0;
   int dequant_number = 0;
@@ -270,7 +267,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
       .output = {"Dequant_", "_to_dequant"},
       .dequant = {"U8Dequant_", "_to_dequant"},
       .quant = {"U8Quant_", "_to_quant"},
-      .described = DescribedBlobs(layers)};
+      .in_use = NamesInUse(layers, output_names)};
   const Layers described = layers;
   if (!IsUint8HostType(input_data_type)) {
     ZEM_LOG(kLogError, kTag,
@@ -283,8 +280,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
     for (const std::string& input : input_names) {
       const Layer producer = FirstProducer(described, input);
       if (!producer) return NoProducer(input);
-      const std::string quantised =
-          uint8.described.Avoid(input + "_qat_" + std::to_string(number++));
+      const std::string quantised = uint8.FreeName(input + "_qat_" + std::to_string(number++));
       for (const Layer& consumer : CollectConsumerLayers(described, input)) {
         RenameInput(*consumer, input, quantised);
       }
@@ -306,7 +302,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
       const Layer producer = FirstProducer(described, output);
       if (!producer) return NoProducer(output);
       const std::string quantised =
-          uint8.described.Avoid(output + "_to_dequant_" + std::to_string(number++));
+          uint8.FreeName(output + "_to_dequant_" + std::to_string(number++));
       RenameOutput(*producer, output, quantised);
       for (const Layer& layer : layers) RenameInput(*layer, output, quantised);
       layers.push_back(

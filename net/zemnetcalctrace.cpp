@@ -80,7 +80,11 @@ bool ZEMNetCalcTrace::TraceCalcGraphImpl(const std::string& output, BlobSet& ava
   std::set<const ZEMLayer*> waiting{producer.get()};
   while (!stack.empty()) {
     if (const std::string* missing = MissingInput(*stack.back(), available)) {
-      if (net_->GetProducor(*missing, producer) != ZEM_OK) return false;
+      if (net_->GetProducor(*missing, producer) != ZEM_OK) {
+        ZEM_LOG(kLogError, kTag, "no layer makes the blob:%s, an input of the layer:%s",
+                missing->c_str(), stack.back()->name().c_str());
+        return false;
+      }
       if (!waiting.insert(producer.get()).second) return false;  // it waits for itself
       stack.push_back(producer);
       continue;

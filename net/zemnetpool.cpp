@@ -26,7 +26,9 @@ unsigned int ShortAddress(const ZEMNet& net) {
 // Writes texts so that no two different lists give the same key.
 class KeyWriter {
  public:
-  KeyWriter() { text_.exceptions(std::ios::badbit); }  // a key cut short may be another model's
+  explicit KeyWriter(std::map<std::string, std::string>& stamps) : stamps_(stamps) {
+    text_.exceptions(std::ios::badbit);  // a key cut short may be another model's
+  }
 
   template <typename Value>
   KeyWriter& operator<<(const Value& value) {
@@ -43,23 +45,29 @@ class KeyWriter {
     for (const std::string& text : texts) *this << text;
     return *this;
   }
-  // What tells a file from the one that it has replaced. Missing ones all look the same.
+  // What tells a file from the one that it has replaced. One that is gone keeps its last stamp:
+  // hosts delete what they unpacked for the first engine.
   KeyWriter& Stamp(const std::string& path) {
-    std::error_code ignored;
-    return *this << std::filesystem::last_write_time(path, ignored).time_since_epoch().count()
-                 << std::filesystem::file_size(path, ignored);
+    std::error_code missing;
+    const auto time = std::filesystem::last_write_time(path, missing).time_since_epoch().count();
+    const uintmax_t size = std::filesystem::file_size(path, missing);
+    std::string& stamp = stamps_[path];
+    if (!missing) stamp = std::to_string(time) + ' ' + std::to_string(size);
+    return *this << stamp;
   }
 
   std::string str() const { return text_.str(); }
 
  private:
+  std::map<std::string, std::string>& stamps_;
   std::ostringstream text_;
 };
 
 // Everything that decides what a net becomes when it is loaded. The size of its inputs doesn't:
 // layers follow new shapes.
-std::string ModelKey(const ZEMModelEngineParamInner& param) {
-  KeyWriter key;
+std::string ModelKey(const ZEMModelEngineParamInner& param,
+                     std::map<std::string, std::string>& stamps) {
+  KeyWriter key(stamps);
   key << param.param_file << param.bin_file << param.inplace << param.running_mode;
   key.List(param.output_blobs).List(param.input_blobs);
   key << param.table_file << param.use_int8bin << param.hyper_param_file << param.training_tool
@@ -94,8 +102,9 @@ bool HasWeightsInMemory(const ZEMModelEngineParamInner& param) {
 ZEMErrorCode_ ZEMNetPool::LoadNet(ZEMModelEngineImpl* engine, std::shared_ptr<ZEMNet>& net) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const ZEMModelEngineParamInner& param = engine->inner_engine_param();
-  const std::string key = ModelKey(param);
   const bool can_cache = param.may_share_net && !HasWeightsInMemory(param);
+  std::map<std::string, std::string> not_kept;
+  const std::string key = ModelKey(param, can_cache ? file_stamps_ : not_kept);
   if (can_cache) {
     std::list<std::shared_ptr<ZEMNet>>& idle = idle_nets_[key];
     if (!idle.empty()) {

@@ -301,6 +301,8 @@ TEST(DeviceFusedConvolution, RefusesWhatItHasNoProgramOrNumbersFor) {
       {Activated(kDense, "Tanh"), {kTexFloats, kTexHalves}, "is not supported, type: Tanh"},
       {Activated(kOddGroups, "Tanh"), {kTexFloats, kTexHalves}, "is not supported, type: Tanh"},
       {Activated(kDense, "PReLU", 5), all, "no weights for 6 channels"},
+      {Activated(kDense, "PReLU", 5), {kHalves}, "the weights are missing or too few"},
+      {Normalised(kDense, "ConvTorchBnScale", 5), {kFloats}, "the weights are missing or too few"},
       {Normalised(kDense, "ConvTorchBnScaleRelu", 5), all, "no weights for 6 channels"},
       {with_channels(kDense.Row(4, 4), 5), all, "does not fit"},
       {with_channels(Activated(kDense, "Clip"), 5), all, "does not fit"},

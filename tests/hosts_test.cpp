@@ -30,6 +30,8 @@ TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
   EXPECT_EQ(0, RunHost("changes-folder", "LD_LIBRARY_PATH='" + links.path() + "'"));
 }
 
+TEST(Hosts, FindNoThreadLocalsInTheLibrary) { EXPECT_EQ(0, RunHost("finds-thread-locals")); }
+
 TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
   std::vector<std::jthread> side_by_side;
   for (const std::string kind : {"plain", "avx", "device", "complex", "scheduler"}) {

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <locale>
 #include <sstream>
 
 #include <json/value.h>
@@ -14,23 +13,15 @@
 namespace zem::test {
 namespace {
 
-// A host that writes 1.234,5.
 class JsonInAGermanHost : public ::testing::Test {
  protected:
-  ~JsonInAGermanHost() override { std::locale::global(previous_); }
-
   static bool Read(const std::string& text, Json::Value& root) {
     std::istringstream stream(text);
     return ReadJson(stream, root);
   }
 
  private:
-  struct Punctuation : std::numpunct<char> {
-    char do_decimal_point() const override { return ','; }
-    char do_thousands_sep() const override { return '.'; }
-    std::string do_grouping() const override { return "\3"; }
-  };
-  std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
+  GermanHost host_;
 };
 
 TEST_F(JsonInAGermanHost, GivesLayersTheSameParameters) {
@@ -84,8 +75,9 @@ TEST(TextFlags, AreNumbersButForScale) {
   }
 }
 
-TEST(RefusingLayers, NameTheSizesOrTheValue) {
+TEST(RefusingLayers, NameTheSizesTheValueOrTheParameter) {
   const Blob in = Noise(1, 2, 3, 4);
+  const std::string two_strides = R"({"output_channel": 1, "kernel": 1, "stride": [1, 1]})";
   const struct {
     LayerCase layer;
     const char* line;
@@ -104,6 +96,13 @@ TEST(RefusingLayers, NameTheSizesOrTheValue) {
       {{"Scale", "1 0", {in}, {}, Floats({1})}, "layer_name:layer, input:[1,2,3,4]"},
       {{"Convolution", "1 1 1 0 0 1 1", {in}, {}, Word(0) + Floats({1})}, "input:[1,2,3,4]"},
       {{"Correlation", "1 1 0 0 1 1", {in, Noise(1, 2, 3, 5)}, {}}, "[1,2,3,4] and [1,2,3,5]"},
+      {{"Convolution", "1 1 1 0 0 0 1", {in}, {}}, "the parameter group is"},
+      {{"Convolution", "1 1 1 0 0", {in}, {}}, "the parameter group is"},
+      {{"Pooling", "0 2 0 0 0", {in}, {}}, "the parameter kernel_size or stride is"},
+      {{"Permute", "2 1", {in}, {}}, "param_tokens.size() is 2"},
+      {{"Pad", "", {in}, {}, "", R"({"CacheMode": 0})"}, "the parameter PadOnNBegin is"},
+      {{"Convolution", "", {in}, {}, "", two_strides}, "the parameter stride is"},
+      {{"Convolution", "", {in}, {}, "", two_strides}, "the layer layer load param failed"},
   };
   for (const auto& c : cases) {
     const LogLines log;

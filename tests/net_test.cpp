@@ -90,17 +90,20 @@ TEST(NetOrder, RefusesWhatCannotRun) {
   const struct {
     std::vector<std::string> layers;
     ZEMErrorCode_ code;
+    const char* line;
   } cases[] = {
-      {{"i: > in", "a: in b > a", "b: a > b", "out: b > out"}, ZEM_TRACE_FAILED},
-      {{"i: > in", "out: in out > out"}, ZEM_TRACE_FAILED},
-      {{"i: > in", "out: missing > out"}, ZEM_TRACE_FAILED},
-      {{"i: > in", "a: in > a"}, ZEM_TRACE_FAILED},
-      {{"i: > other", "out: other > out"}, ZEM_FAILED},
+      {{"i: > in", "a: in b > a", "b: a > b", "out: b > out"}, ZEM_TRACE_FAILED, "trace blob out"},
+      {{"i: > in", "out: in out > out"}, ZEM_TRACE_FAILED, "trace blob out failed"},
+      {{"i: > in", "a: missing > a", "out: a > out"}, ZEM_TRACE_FAILED, "makes the blob:missing"},
+      {{"i: > in", "a: in > a"}, ZEM_TRACE_FAILED, "for blob:out failed"},
+      {{"i: > other", "out: other > out"}, ZEM_FAILED, "get producor failed, blob:in"},
   };
   for (const auto& c : cases) {
     const Context ctx;
+    const LogLines log;
     const Engine engine(ctx, {Layers(c.layers), {"in"}, {"out"}}, {{1, 1, 1, 1, {}}});
     EXPECT_EQ(c.code, engine.create_code()) << c.layers.back();
+    EXPECT_TRUE(log.Has(c.line)) << c.line;
   }
 }
 
@@ -295,6 +298,9 @@ TEST(NetPool, NoticesAReplacedFile) {
   EXPECT_EQ(4, result()) << "another size at the same time";
   std::filesystem::last_write_time(describe("1"), later);
   EXPECT_EQ(14, result());
+  std::filesystem::remove(description);
+  std::filesystem::remove(weights);
+  EXPECT_EQ(14, result()) << "a missing file has not been replaced";
 }
 
 // ---- the memory plan

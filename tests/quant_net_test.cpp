@@ -107,18 +107,54 @@ TEST(QuantNets, Uint8OutputsMayBeReadOnOrListedTwiceAndInputsUnused) {
   EXPECT_EQ(ZEM_OK, RunNet(net, {without_channels, codes}, outputs));
 }
 
-TEST(QuantNets, NodesAvoidTheNamesOfDescribedBlobs) {
-  Net net = {"Input in 0 1 x\nReLU a 1 1 x x_quant 0\nEltwise b 2 1 x_quant x y 1 0\n",
-             {"x"},
-             {"y"},
-             "",
-             kInt8};
-  const Scales four = {.outputs = {4}};
-  net.table = Table({TableEntry("Input", "in", four), TableEntry("ReLU", "a", four),
-                     TableEntry("Eltwise", "b", four)});
-  std::vector<Blob> outputs;
-  ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 1, 2, {-5, 1}}}, outputs));
-  ExpectBlob({1, 1, 1, 2, {-5, 2}}, outputs[0]);
+// Blobs with the names that conversion nodes give theirs.
+TEST(QuantNets, NodesLeaveDescribedBlobsTheirNames) {
+  const struct {
+    ZEMRunningMode_ mode;
+    std::string rectified;
+    std::string doubled;
+    ZEMDataType_ host_type = ZEM_FP32;
+  } cases[] = {
+      {kInt8, "x_quant", "b"},
+      {kInt8, "y_fordequant", "b"},
+      {kInt8, "a", "a_dequant"},
+      {kUint8, "x_to_quant", "b"},
+      {kUint8, "x_qat_0", "b", ZEM_FP32_NHWC},
+      {kUint8, "y_to_dequant_0", "b", ZEM_FP32_NHWC},
+  };
+  const Scales one = {{1}, {1}, {}, {10}, {10}};
+  const Scales two = {{1, 1}, {1}, {}, {10, 10}, {10}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.rectified + " " + c.doubled);
+    Net net = {"", {"x"}, {"y"}, "", c.mode};
+    net.text = "Input in 0 1 x\nReLU first 1 1 x " + c.rectified + " 0\n" + "Power second 1 1 " +
+               c.rectified + " " + c.doubled + " 1 2 0\n" + "Eltwise third 2 1 " + c.doubled +
+               " x y 1 0\n";
+    net.table = Table({TableEntry("Input", "in", {.outputs = {1}, .output_zeros = {10}}),
+                       TableEntry("ReLU", "first", one), TableEntry("Power", "second", one),
+                       TableEntry("Eltwise", "third", two)});
+    net.input_type = net.output_type = c.host_type;
+    net.use_int8bin = true;
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, RunNet(net, {{1, 1, 1, 2, {-5, 1}}}, outputs));
+    ExpectBlob({1, 1, 1, 2, {-5, 3}}, outputs[0]);
+  }
+}
+
+TEST(QuantNets, NodesMakeNothingThatTheDescriptionForgot) {
+  const Scales one = {.outputs = {1}};
+  for (const auto& [second, output] : {std::pair{"x", "x_quant"}, {"x_quant", "z"}}) {
+    Net net = {
+        "Input in 0 1 x\nReLU a 1 1 x y 0\nEltwise b 2 1 y " + std::string(second) + " z 1 0\n",
+        {"x"},
+        {output},
+        "",
+        kInt8};
+    net.table = Table({TableEntry("Input", "in", one), TableEntry("ReLU", "a", one),
+                       TableEntry("Eltwise", "b", one)});
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_TRACE_FAILED, RunNet(net, {{1, 1, 1, 1, {1}}}, outputs)) << output;
+  }
 }
 
 }  // namespace

@@ -356,6 +356,29 @@ TEST_F(RemoteRequest, MakesTheEngineParameterAgain) {
 
 // ---- the entries, called as the other process does
 
+// On its way to the layer a fraction is read in both processes.
+TEST_F(RemoteRequest, FractionsStayWhatTheyAreInAGermanHost) {
+  const GermanHost host;
+  const Net net{.text = "Input i 0 1 in\nCKAlphaAdjust a 1 1 in out 1 1 1 0 0 0 0 0 0 0\n",
+                .inputs = {"in"},
+                .outputs = {"out"},
+                .remote = true};
+  const std::vector<Blob> sizes{{1, 1, 1, 1, {}}};
+  const Context ctx;
+  const Engine engine(ctx, net, sizes);
+  // 125 would be refused.
+  EXPECT_EQ(ZEM_OK, ZEMModelEngineConfig(engine.handle(), "a", R"({"smoothness": 0.125})"));
+
+  Json::Value request;
+  GenerateInitParamJsonObject(ctx.handle(), ZEMRUNNINGMODE_C, request["init_param"]);
+  GenerateModelEngineParamJsonObject(EngineParam(net, sizes).get(), request["engine_param"]);
+  const _ZEMRCParam param = MakeRCParam("", "", Json::StyledWriter().write(request));
+  ZEMRemoteCalcEntryImpl entry;
+  ASSERT_EQ(ZEM_OK, entry.Init(&param));
+  EXPECT_EQ(ZEM_OK, entry.UpdateRuntimeParam(
+                        R"({"config_layer_name": "a", "config_content": {"smoothness": 0.125}})"));
+}
+
 TEST_F(RemoteRequest, EntriesRefuseWhatTheyCannotRead) {
   const struct {
     const char* text;

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <string>
 #include <vector>
 
@@ -79,6 +80,20 @@ class KVConfig {
  private:
   const char* key_;
   const char* afterwards_;
+};
+
+// The host writes 1.234,5, for one test.
+class GermanHost {
+ public:
+  ~GermanHost() { std::locale::global(previous_); }
+
+ private:
+  struct Punctuation : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+  };
+  std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
 };
 
 // A core configuration file that marks running modes as unsupported, for one test: 2 sends layers

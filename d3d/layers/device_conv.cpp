@@ -126,6 +126,10 @@ ZEMErrorCode_ DeviceParamConv::UploadFused(ZEMRTResourceD3D& rt, const ConvNumbe
   }
   if (UploadWeights(rt, numbers, type) != Upload::kDone ||
       UploadChannels(rt, numbers, type) != Upload::kDone) {
+    const bool has_slopes = numbers.matrix.activation == LastStep::kSlopes;
+    if (numbers.weights.empty() || (has_slopes && numbers.factors.size() < numbers.biases.size())) {
+      ZEM_LOG_AT(kLogError, texture_place, "the weights are missing or too few");
+    }
     ZEM_LOG_AT(kLogError, texture_place, "create texture failed");
     return ZEM_ALLOC_FAILED;
   }

@@ -30,7 +30,7 @@ ZEMErrorCode_ ZEMBilinearUpsample::ReadParams(ParamReader& reader) {
     return ZEM_PARAM_FAILED;
   }
   const bool has_factors = scale_h_ > 0 && scale_w_ > 0;
-  if (obj_width_ == 0 && !has_factors) reader.Fail();
+  if (obj_width_ == 0 && !has_factors) reader.Refuse("stride, scale_h or scale_w");
   if (!reader.is_text() || reader.tokens_left() > 0) {
     reader.OptionalFlag("align_corners", align_corners_);
   }
@@ -42,7 +42,9 @@ void ZEMBilinearUpsample::ReadTarget(ParamReader& reader) {
   float height = 0;
   reader.Float("obj_width", width).Float("obj_height", height);
   const bool sizes = ToSize(width, obj_width_) && ToSize(height, obj_height_);
-  if (!sizes || (obj_width_ == 0) != (obj_height_ == 0)) reader.Fail();
+  if (!sizes || (obj_width_ == 0) != (obj_height_ == 0)) {
+    reader.Refuse("obj_width or obj_height");
+  }
   if (obj_width_ == 0 && !reader.is_text()) {
     reader.Float("scale_h", scale_h_).Float("scale_w", scale_w_);
   }

@@ -37,7 +37,7 @@ ZEMErrorCode_ ZEMCorrelation::ReadParams(ParamReader& reader) {
       .Int("pad_size", pad_size_)
       .Int("stride1", stride1_, 1)
       .Int("stride2", stride2_, 1);
-  if (reader.code() == ZEM_OK && reach() > kMostReach) reader.Fail();
+  if (reader.code() == ZEM_OK && reach() > kMostReach) reader.Refuse("max_displacement");
   return reader.code();
 }
 

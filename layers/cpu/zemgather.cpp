@@ -26,7 +26,7 @@ void ZEMGather::Source::Read(ParamReader& reader, const char* use_key, const cha
   int sizes[4] = {};
   reader.Int(length_key, declared, 0).Ints(shape_key, sizes, 0);
   const ZEMBlobDimension_ dim = {sizes[0], sizes[1], sizes[2], sizes[3]};
-  if (!IsUsable(dim)) return reader.Fail();
+  if (!IsUsable(dim)) return reader.Refuse(shape_key);
   shape = dim;
   length = declared;
 }
@@ -47,7 +47,7 @@ ZEMErrorCode_ ZEMGather::ReadParams(ParamReader& reader) {
     data_.Read(reader, "data_use_weight", "data_weight_len", "data_weight_shape");
     data_.length = data_.elements();  // whatever the description says
     index_.Read(reader, "idx_use_weight", "idx_weight_len", "idx_weight_shape");
-    if (index_.length < index_.elements()) reader.Fail();
+    if (index_.length < index_.elements()) reader.Refuse("idx_weight_len");
     int axis = kChannel;
     reader.Int("axis", axis);
     if (axis != kChannel) {

@@ -15,7 +15,7 @@ constexpr int kRow = 2;  // the number of the axis whose elements lie side by si
 
 ZEMErrorCode_ ZEMPermute::ReadParams(ParamReader& reader) {
   reader.ExpectTokens(3).Int("w_dim", w_dim_).Int("h_dim", h_dim_).Int("c_dim", c_dim_);
-  if (!NamesAxes()) reader.Fail();
+  if (!NamesAxes()) reader.Refuse("w_dim, h_dim or c_dim");
   return reader.code();
 }
 

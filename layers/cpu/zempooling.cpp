@@ -39,7 +39,9 @@ ZEMErrorCode_ ZEMPooling::ReadParams(ParamReader& reader) {
   }
   reader.Flag("global_pooling", global_pooling_);
   // The global form has no use for a window, and its descriptions often say 0.
-  if (!global_pooling_ && std::min({kernel_w_, kernel_h_, stride_w_, stride_h_}) < 1) reader.Fail();
+  if (!global_pooling_ && std::min({kernel_w_, kernel_h_, stride_w_, stride_h_}) < 1) {
+    reader.Refuse("kernel_size or stride");
+  }
   return reader.code();
 }
 

@@ -1,3 +1,4 @@
+#include <link.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -5,6 +6,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <string_view>
 
 #include "tests/odd_host/failing_new.h"
 #include "tests/odd_host/session.h"
@@ -44,6 +46,16 @@ int WorkInAnotherFolder(Session session) {
   session.remote = true;
   session.Run();
   return 0;
+}
+
+// The loader ends a process that has no memory for those of a library loaded late.
+int FindThreadLocals() {
+  return dl_iterate_phdr(
+      [](dl_phdr_info* library, size_t, void*) {
+        const std::string_view name = library->dlpi_name;
+        return int{name.ends_with("libzem_core.so") && library->dlpi_tls_modid != 0};
+      },
+      nullptr);
 }
 
 // False when no place was left.
@@ -97,6 +109,7 @@ int main(int argc, char** argv) {
   if (habit == "own-lua") return RunScript(argv[2]);
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
+  if (habit == "finds-thread-locals") return FindThreadLocals();
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {

@@ -25,6 +25,7 @@ class ZEM_API ZEMNetPool {
 
  private:
   std::map<std::string, std::list<std::shared_ptr<ZEMNet>>> idle_nets_;  // oldest first
+  std::map<std::string, std::string> file_stamps_;                       // by path
   std::mutex mutex_;
 };
 
