@@ -64,9 +64,10 @@ int InFreshProcess(Body body) {
   return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
-int RunOutOfMemory(Session session, Session::Kind kind) {
+int RunOutOfMemory(Session session, Session::Kind kind, ZEMRunningMode_ mode = ZEMRUNNINGMODE_C) {
   constexpr int kMore = 77;
   session.kind = kind;
+  session.mode = mode;
   ForgetPlaces();
   // One body for both rounds, so that their stacks are equally deep.
   for (bool warm = true;; warm = false) {
@@ -97,6 +98,11 @@ int main(int argc, char** argv) {
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
+  if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
+  if (habit == "no-memory-device") {
+    ZEMSetKVConfig("enable_software_device", "1");
+    return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_D3D_FP32);
+  }
   if (habit == "no-memory-complex") return RunOutOfMemory(session, Session::kComplex);
   if (habit == "no-memory-scheduler") return RunOutOfMemory(session, Session::kScheduler);
   return 2;

@@ -21,9 +21,12 @@ void Drop(ZEMInitParam_* param) {
   std::free(param);
 }
 
-ZEMErrorCode_ MakeContext(Session::Kind kind, void** ctx) {
+ZEMErrorCode_ MakeContext(Session::Kind kind, bool on_device, void** ctx) {
   ZEMInitParam_* params[2] = {};
-  ZEMGetInitParam4CPU(2, &params[0]);
+  if (on_device)
+    ZEMGetInitParam4D3D(2, -1, &params[0]);
+  else
+    ZEMGetInitParam4CPU(2, &params[0]);
   ZEMGetInitParam4CPU(1, &params[1]);
   const ZEMErrorCode_ code = kind == Session::kPlain ? ZEMInitialize(params[0], ctx)
                              : kind == Session::kComplex
@@ -47,6 +50,7 @@ ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
   param.input_dim = &size;
   param.input_data_type = param.output_data_type = ZEM_FP32;
   param.use_remote_calc = session.remote;
+  param.running_mode = session.mode;
   *engine = nullptr;
   const ZEMErrorCode_ code = session.kind == Session::kComplex
                                  ? ZEMModelEngineComplexCreate(ctx, &param, &param, true, engine)
@@ -61,10 +65,13 @@ ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
 
 Session::Session(const std::string& folder)
     : description(folder + "/net.param"), weights(folder + "/net.bin") {
-  std::ofstream(description) << "3 0\nInput in 0 1 in\n"
+  std::ofstream(description) << "5 0\nInput in 0 1 in\n"
                                 "Convolution sum 1 1 in summed 1 3 1 1 1 1 9\n"
-                                "ReLU rectify 1 1 summed out 0.5\n";
-  const float file[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, -60};  // a word of 0, kernel, bias
+                                "ReLU rectify 1 1 summed rectified 0.5\n"
+                                "Deconvolution spread 1 1 rectified pairs 1 2 2 0 0 1 4\n"
+                                "Scale last 1 1 pairs out 1 1\n";
+  // A word of 0, kernel, bias; a word of 0, kernel; factor and addend.
+  const float file[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, -60, 0, 1, 1, 2, 2, 2, 3};
   std::ofstream(weights, std::ios::binary).write(reinterpret_cast<const char*>(file), sizeof(file));
 }
 
@@ -75,20 +82,23 @@ void Session::Run(int failures_allowed) const {
     }
   };
   void* ctx = nullptr;
-  call("making a context", [&] { return MakeContext(kind, &ctx); });
+  call("making a context",
+       [&] { return MakeContext(kind, mode == ZEMRUNNINGMODE_D3D_FP32, &ctx); });
   for (int i = 0; i < 2; ++i) {
     void* engine = nullptr;
     call("making an engine", [&] { return MakeEngine(*this, ctx, &engine); });
     ZEMBlobDimension_ size{};
     call("asking a size", [&] { return ZEMModelEngineGetBlobDimension(engine, "out", &size); });
-    Require(size.n == 1 && size.c == 1 && size.h == 2 && size.w == 2, "the size");
+    Require(size.n == 1 && size.c == 1 && size.h == 4 && size.w == 4, "the size");
 
     std::array<float, 4> in = {1, 2, 3, 4};
-    std::array<float, 4> out = {};
+    std::array<float, 16> out = {};
     void* inputs[] = {in.data()};
     void* outputs[] = {out.data()};
     call("a request", [&] { return ZEMModelEngineDoProcess(engine, inputs, outputs); });
-    Require(out == std::array<float, 4>{17, 7, -6.5, -11.5}, "the result");
+    Require(out == std::array<float, 16>{37, 37, 17, 17, 71, 71, 31, 31,  //
+                                         -10, -10, -20, -20, -23, -23, -43, -43},
+            "the result");
     call("a new stream", [&] { return ZEMModelEngineClearCalcCache(engine); });
     Require(ZEMModelEngineDestroy(engine) == ZEM_OK, "destroying an engine");
   }

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "zem_core.h"
+
 namespace zem::test {
 
 // From a context's start to its end, with two engines of a small net, of which the second finds the
@@ -18,6 +20,7 @@ struct Session {
   std::string description;
   std::string weights;
   Kind kind = kPlain;
+  ZEMRunningMode_ mode = ZEMRUNNINGMODE_C;
   bool remote = false;
 };
 
