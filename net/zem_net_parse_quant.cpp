@@ -34,8 +34,8 @@ Layer FirstProducer(const Layers& layers, const std::string& blob) {
 }
 
 // No node's blob may get one of these names.
-std::set<std::string> NamesInUse(const Layers& layers, const Names& requested) {
-  std::set<std::string> names(requested.begin(), requested.end());
+std::set<std::string> DescribedNames(const Layers& layers) {
+  std::set<std::string> names;
   for (const Layer& layer : layers) {
     names.insert(layer->input_blobs().begin(), layer->input_blobs().end());
     names.insert(layer->output_blobs().begin(), layer->output_blobs().end());
@@ -247,7 +247,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode(Names output_names, bool dynamic_quantiz
                             .output = {"Dequant_", "_fordequant"},
                             .dequant = {"Dequant_", "_dequant"},
                             .quant = {"Quant_", "_quant"},
-                            .in_use = NamesInUse(layers, output_names),
+                            .in_use = DescribedNames(layers),
                             .dynamic = dynamic_quantization};
   int number = 0;
   int dequant_number = 0;
@@ -267,7 +267,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
       .output = {"Dequant_", "_to_dequant"},
       .dequant = {"U8Dequant_", "_to_dequant"},
       .quant = {"U8Quant_", "_to_quant"},
-      .in_use = NamesInUse(layers, output_names)};
+      .in_use = DescribedNames(layers)};
   const Layers described = layers;
   if (!IsUint8HostType(input_data_type)) {
     ZEM_LOG(kLogError, kTag,

@@ -143,18 +143,12 @@ TEST(QuantNets, NodesLeaveDescribedBlobsTheirNames) {
 
 TEST(QuantNets, NodesMakeNothingThatTheDescriptionForgot) {
   const Scales one = {.outputs = {1}};
-  for (const auto& [second, output] : {std::pair{"x", "x_quant"}, {"x_quant", "z"}}) {
-    Net net = {
-        "Input in 0 1 x\nReLU a 1 1 x y 0\nEltwise b 2 1 y " + std::string(second) + " z 1 0\n",
-        {"x"},
-        {output},
-        "",
-        kInt8};
-    net.table = Table({TableEntry("Input", "in", one), TableEntry("ReLU", "a", one),
-                       TableEntry("Eltwise", "b", one)});
-    std::vector<Blob> outputs;
-    EXPECT_EQ(ZEM_TRACE_FAILED, RunNet(net, {{1, 1, 1, 1, {1}}}, outputs)) << output;
-  }
+  Net net = {
+      "Input in 0 1 x\nReLU a 1 1 x y 0\nEltwise b 2 1 y x_quant z 1 0\n", {"x"}, {"z"}, "", kInt8};
+  net.table = Table({TableEntry("Input", "in", one), TableEntry("ReLU", "a", one),
+                     TableEntry("Eltwise", "b", one)});
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_TRACE_FAILED, RunNet(net, {{1, 1, 1, 1, {1}}}, outputs));
 }
 
 }  // namespace

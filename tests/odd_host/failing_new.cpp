@@ -1,5 +1,6 @@
 #include "tests/odd_host/failing_new.h"
 
+#include <dlfcn.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -47,6 +48,13 @@ bool Fails(const void* caller, size_t size) {
   if (slots[slot] == place || !g_armed.exchange(false)) return false;
   slots[slot] = place;
   return true;
+}
+
+// The loader and the sanitizers don't bear it.
+bool FailsInLibrary(const void* caller, size_t size) {
+  Dl_info module;
+  return g_armed && dladdr(caller, &module) != 0 && std::strstr(module.dli_fname, "libzem_core") &&
+         Fails(caller, size);
 }
 
 void* Allocate(const void* caller, size_t size, std::align_val_t alignment = {}) {
@@ -98,7 +106,7 @@ REPLACE(new[], delete[])
 #endif
 extern "C" void* NEXT_CALLOC(size_t count, size_t size);
 extern "C" __attribute__((visibility("default"))) void* calloc(size_t count, size_t size) {
-  if (!zem::test::Fails(CALLER, count * size)) return NEXT_CALLOC(count, size);
+  if (!zem::test::FailsInLibrary(CALLER, count * size)) return NEXT_CALLOC(count, size);
   errno = ENOMEM;
   return nullptr;
 }
