@@ -15,11 +15,13 @@ class Lookout {
   // Whether no other request is running.
   bool Open() { return requests_++ == 0; }
   void Close() { --requests_; }
+  // With fewer processors than threads, who looks out keeps the one it waits for from running.
+  void SetCrowded(bool crowded) { crowded_ = crowded; }
 
   // Returns when done() holds, or when it is time to sleep.
   template <typename Done>
   void Watch(Done done, Microseconds longest = kLongest) const {
-    if (done() || requests_ == 0) return;
+    if (done() || requests_ == 0 || crowded_) return;
     const auto start = std::chrono::steady_clock::now();
     for (int rounds = 1; !done(); ++rounds) {
 #ifdef __x86_64__
@@ -37,6 +39,7 @@ class Lookout {
   static constexpr Microseconds kAfterRequest{200};  // another one may follow at once
 
   alignas(64) std::atomic<int> requests_{0};
+  std::atomic<bool> crowded_{false};
 };
 
 }  // namespace zem

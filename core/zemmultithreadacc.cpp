@@ -123,6 +123,9 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   explicit ZEMMultiThreadAccSTL(int thread_count)
       : ZEMMultiThreadAcc(std::max(thread_count, 0)),
         workers_(thread_count > 1 ? std::min<int>(thread_count, Call::kNext - 1) : 0) {
+    // Workers begin on the processors of the thread that makes them, if the system tells which.
+    const int processors = ProcessorSet::OfThisThread().count();
+    lookout_.SetCrowded(processors > 0 && processors < std::ssize(workers_));
     try {
       for (size_t i = 0; i < workers_.size(); ++i) workers_[i].Start([this, i] { Work(i); });
     } catch (...) {
@@ -151,11 +154,11 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   void BeginRequest() override {
-    if (workers_.empty() || crowded_) return;
+    if (workers_.empty()) return;
     if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) spread_due_ = true;
   }
   void EndRequest() override {
-    if (workers_.empty() || crowded_) return;
+    if (workers_.empty()) return;
     ended_ = Clock::now();
     lookout_.Close();
   }
@@ -233,6 +236,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   void SpreadWorkers() {
     const ProcessorSet allowed = ProcessorSet::OfThisThread();
     if (allowed.count() < static_cast<int>(workers_.size())) return;
+    lookout_.SetCrowded(false);
     int processor = platform::CurrentProcessor();
     for (size_t i = 0; i + 1 < workers_.size(); ++i) {
       processor = allowed.After(processor);
@@ -247,8 +251,6 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   Call call_;
   Countdown batch_;
   std::vector<Worker> workers_;
-  // With fewer processors than threads, who looks out keeps the one it waits for from running.
-  const bool crowded_ = ProcessorSet::OfThisThread().count() < std::ssize(workers_);
 };
 
 }  // namespace

@@ -71,6 +71,14 @@ TEST_F(AvxPointwise, AgreeWithThePlainLayersAtEveryKindOfRowEnd) {
   }
 }
 
+// A build with the address sanitizer fails those that write nevertheless.
+TEST_F(AvxPointwise, WriteNothingInRowsWithoutColumns) {
+  for (const LayerCase& row : LayersAt(4, 3, 0)) {
+    EXPECT_EQ(TryLayer(row, ZEMRUNNINGMODE_C), TryLayer(row, ZEMRUNNINGMODE_AVX))
+        << row.type << " " << row.params << row.json;
+  }
+}
+
 TEST_F(AvxPointwise, GiveTheSameBitsInBandsAndWithEightLanes) {
   for (const auto& rows : {LayersAt(4, 50, 57), LayersAt(4, 131, 1)}) {
     for (const LayerCase& row : rows) {

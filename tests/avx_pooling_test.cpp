@@ -46,16 +46,19 @@ const Windows kWindows[] = {
     {1, 2, 1, 2},
     {1, 3, 1, 3},
     {1, 1, 2, 2},
+    {1, 1, 2, 2, 0, 2},
     {1, 3, 1, 1, 0, 0, 1, 0},
     {2, 2, 2, 2, 11, 4, 20, 3},  // windows of nothing but border
 };
 
 TEST_F(AvxPooling, AgreesWithThePlainLayerAtEveryEdge) {
   for (const Windows& windows : kWindows) {
-    for (const int width : {1, 6, 7, 8, 9, 17, 38}) {
+    for (const int width : {0, 1, 6, 7, 8, 9, 17, 38, 40}) {
+      const int height = width == 40 ? 0 : 11 + width % 3;
       if (width + windows.left + windows.right < windows.kernel_w) continue;
+      if (height + windows.top + windows.bottom < windows.kernel_h) continue;
       for (const int type : {0, 1}) {
-        const LayerCase row = Pooling(type, windows, Noise(2, 2, 11 + width % 3, width));
+        const LayerCase row = Pooling(type, windows, Noise(2, 2, height, width));
         for (const ZEMTrainingTool_ tool : {0, 3}) {
           SCOPED_TRACE(row.json + ", width " + std::to_string(width) + ", tool " +
                        std::to_string(tool));

@@ -100,6 +100,15 @@ TEST(DeviceNets, ServeAComplexContextsLooperSide) {
   std::vector<Blob> outputs;
   engine.Run({input}, outputs);
   EXPECT_NE(Plain(net, input).values, outputs[0].values);  // halves, so not the processor's side
+
+  // It begins with a frame of its own making, whatever channels the blob has.
+  Net frames{"Input i 0 1 in\nPower p 1 1 in out 1 1 0", {"in"}, {"out"}};
+  frames.mode = ZEMRUNNINGMODE_D3D_FP32;
+  frames.input_type = frames.output_type = ZEM_UINT8_NV12;
+  EngineParam without_channels(frames, {{1, 0, 600, 800, {}}});
+  ASSERT_EQ(ZEM_OK, ZEMModelEngineComplexCreate(ctx.handle(), without_channels.get(), nullptr, true,
+                                                &handle));
+  Engine(handle, frames);
 }
 
 TEST(DeviceNets, GiveTheSameBitsOnTwoContextsAndAnyThreads) {

@@ -1,7 +1,9 @@
 #include <algorithm>
 
+#include "tests/blob_tensor.h"
 #include "tests/effect_support.h"
 #include "tests/test_support.h"
+#include "zem/layers/cpu/zembilateralfilter.h"
 
 namespace zem::test {
 namespace {
@@ -94,6 +96,18 @@ TEST(BilateralFilter, SmoothesAndKeepsSteps) {
                         std::to_string(d) + "}"});
   }
   CheckLayers(rows);
+}
+
+TEST(BilateralFilter, HasItsDefaultsBeforeItIsLoaded) {
+  const Resource resource;
+  const Blob in = Noise(1, 1, 6, 9);
+  std::vector<Blob> loaded;
+  ASSERT_EQ(ZEM_OK,
+            RunNet(NetOf({"BilateralFilter", "0 5 2 0 100 5 100 1", {in}, {}}), {in}, loaded));
+  std::vector<std::shared_ptr<ZEMTensor>> inputs = {TensorOf(resource, in)};
+  std::vector<std::shared_ptr<ZEMTensor>> outputs = {std::make_shared<ZEMTensor>()};
+  ASSERT_EQ(ZEM_OK, ZEMBilateralFilter().Forward(resource.rt(), false, inputs, outputs));
+  ExpectBlob(loaded[0], BlobOf(resource, *outputs[0]), 0);
 }
 
 TEST(FrameSmooth, MixesTheLastFramesOfOneStream) {

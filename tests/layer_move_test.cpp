@@ -201,6 +201,7 @@ TEST(MovingLayers, RefuseWhatDoesNotFit) {
       {{"Slice", "", {in}, {}, "", R"({"start": 0, "end": 1, "axis": 4})"}, ZEM_INVALID_ARGUMENT},
       {{"Fetch", "5 2", {in}, {}}, ZEM_FAILED},
       {{"Fetch", "7 -1", {in}, {}}, ZEM_FAILED},
+      {{"Permute", "1 1 1", {{1, 0, 4, 5, {}}}, {}}, ZEM_FAILED},
       {{"Shuffle", "4", {in}, {}}, ZEM_FAILED},
       {{"PixelShuffle", "2", {in}, {}}, ZEM_FAILED},
       {{"Reshape", "5 4 5", {in}, {}}, ZEM_FAILED},

@@ -575,10 +575,13 @@ Engine::~Engine() {
 
 ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& outputs) {
   if (create_code_ != ZEM_OK) return create_code_;
+  // An empty blob has an address too: the layers are to refuse it, not the engine.
+  float nowhere = 0;
   std::vector<void*> input_buffers;
   std::list<HostPixels> given;
   for (const Blob& blob : inputs) {
-    input_buffers.push_back(const_cast<float*>(blob.values.data()));
+    input_buffers.push_back(blob.values.empty() ? &nowhere
+                                                : const_cast<float*>(blob.values.data()));
     if (!HostPixels::Serves(input_type_)) continue;
     given.emplace_back(blob, input_type_).Take(blob);
     input_buffers.back() = given.back().data();
@@ -588,7 +591,6 @@ ZEMErrorCode_ Engine::Run(const std::vector<Blob>& inputs, std::vector<Blob>& ou
     ZEMBlobDimension_ dim{};
     const ZEMErrorCode_ code = ZEMModelEngineGetBlobDimension(handle_, name.c_str(), &dim);
     if (code != ZEM_OK) return code;
-    // An empty blob has an address too: the layers are to refuse it, not the engine.
     const size_t size = std::max<size_t>(static_cast<size_t>(dim.n) * dim.c * dim.h * dim.w, 1);
     outputs.push_back({dim.n, dim.c, dim.h, dim.w, std::vector<float>(size, NAN)});
   }

@@ -103,8 +103,8 @@ TEST(QuantNets, Uint8OutputsMayBeReadOnOrListedTwiceAndInputsUnused) {
   ExpectBlob({2, 1, 2, 2, {-5, 0, 10, 0.5, 1, 2, 3, -1}}, outputs[0]);
   ExpectBlob({2, 1, 1, 1, {10, 3}}, outputs[1]);
   ExpectBlob(outputs[0], outputs[2]);
-  const Blob without_channels = {1, 0, 500, 500, {}};
-  EXPECT_EQ(ZEM_OK, RunNet(net, {without_channels, codes}, outputs));
+  for (const Blob& empty : {Blob{1, 0, 500, 500, {}}, Blob{0, 1, 2, 2, {}}})
+    EXPECT_EQ(ZEM_OK, RunNet(net, {empty, codes}, outputs));
 }
 
 // Blobs with the names that conversion nodes give theirs.

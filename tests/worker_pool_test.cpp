@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/processor_set.h"
 #include "zem/core/zemmultithreadacc.h"
 
 namespace zem {
@@ -131,6 +132,30 @@ TEST(ThreadPool, IdleWorkersUseNoProcessorTime) {
   const std::clock_t before = std::clock();
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);
+  pool->Stop();
+}
+
+TEST(ThreadPool, WorkersStayAwakeInARequestOnlyWithProcessorsEnough) {
+  using platform::ProcessorSet;
+  const ProcessorSet allowed = ProcessorSet::OfThisThread();
+  if (allowed.count() < 4) GTEST_SKIP();
+  ProcessorSet::Only(platform::CurrentProcessor()).ApplyToThisThread();
+  const auto pool = CreateMultiThreadAcc(4);
+  Jobs jobs(4, [] {});
+  const auto milliseconds_awake = [&] {
+    const std::clock_t before = std::clock();
+    for (int request = 0; request < 50; ++request) {
+      pool->BeginRequest();
+      pool->RunTasks(jobs, 4);
+      std::this_thread::sleep_for(std::chrono::milliseconds(3));
+      pool->EndRequest();
+    }
+    return (std::clock() - before) * 1000 / CLOCKS_PER_SEC;
+  };
+  EXPECT_LT(milliseconds_awake(), 40);
+  allowed.ApplyToThisThread();
+  std::this_thread::sleep_for(std::chrono::milliseconds(3));
+  EXPECT_GT(milliseconds_awake(), 40);  // the workers have come to the caller's processors
   pool->Stop();
 }
 

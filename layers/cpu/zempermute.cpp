@@ -35,7 +35,9 @@ ZEMErrorCode_ ZEMPermute::Measure(const Extents& in, Extents& out) const {
   if (!NamesAxes()) return ZEM_FAILED;
   const auto size = [&](int axis) { return in[kChannel + axis]; };
   out = {in[kBatch], size(c_dim_), size(h_dim_), size(w_dim_)};
-  return ZEM_OK;
+  // An axis that nobody takes stays at 0: there must be such a place.
+  const bool has_source = std::ranges::count(in, 0) == 0 || std::ranges::count(out, 0) > 0;
+  return has_source ? ZEM_OK : ZEM_FAILED;
 }
 
 void ZEMPermute::Move(const Planes& in, const Planes& out) const {
