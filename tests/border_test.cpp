@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "layers/cpu/border.h"
@@ -21,13 +23,13 @@ ZEMErrorCode_ Make(Kind kind, const Resource& resource, bool shape_only,
   switch (kind) {
     case kConst:
       return CreateTensorWithConstValueBorder(rt, shape_only, from, to, b.top, b.left, b.bottom,
-                                              b.right, 7, 1, type);
+                                              b.right, 7, 3, type);
     case kReplicate:
       return CreateTensorWithReplicateBorder(rt, shape_only, from, to, b.top, b.left, b.bottom,
                                              b.right, type);
     case kReflect:
       return CreateTensorWithReflectBorder(rt, shape_only, from, to, b.top, b.left, b.bottom,
-                                           b.right, 1, type);
+                                           b.right, 3, type);
     case kCut:
       return CreateTensorByCuttingBorder(rt, from, to, b.top, b.left, b.bottom, b.right, type);
   }
@@ -70,6 +72,32 @@ TEST(Borders, SurroundEveryPlane) {
     const auto source = TensorOf(resource, c.source);
     ASSERT_EQ(ZEM_OK, Make(c.kind, resource, false, source, made, c.border));
     ExpectBlob(c.expected, BlobOf(resource, *made), 0);
+  }
+}
+
+// Large enough for threads.
+TEST(Borders, AreTheSameInBands) {
+  const Resource resource;
+  const Blob source = Noise(2, 3, 61, 123);
+  const Border border = {2, 5, 7, 1};
+  for (const Kind kind : {kConst, kReflect}) {
+    SCOPED_TRACE(kind);
+    Blob expected = {2, 3, 70, 129, {}};
+    const auto mirrored = [&](int at, int size) {
+      const bool outside = at < 0 || at >= size;
+      if (!outside || kind == kConst) return outside ? -1 : at;
+      return at < 0 ? -at : 2 * (size - 1) - at;
+    };
+    for (int plane = 0; plane < 6; ++plane) {
+      for (int i = 0; i < 70 * 129; ++i) {
+        const int y = mirrored(i / 129 - border.top, 61), x = mirrored(i % 129 - border.left, 123);
+        expected.values.push_back(std::min(x, y) < 0 ? 7
+                                                     : source.values[(plane * 61 + y) * 123 + x]);
+      }
+    }
+    const auto made = std::make_shared<ZEMTensor>();
+    ASSERT_EQ(ZEM_OK, Make(kind, resource, false, TensorOf(resource, source), made, border));
+    ExpectBlob(expected, BlobOf(resource, *made), 0);
   }
 }
 

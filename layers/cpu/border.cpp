@@ -6,6 +6,7 @@
 #include <climits>
 #include <type_traits>
 
+#include "core/bands.h"
 #include "core/strided_copy.h"
 #include "net/open_buffs.h"
 #include "zem/core/zembuff_proxy.h"
@@ -72,29 +73,34 @@ void FillAll(const View& view, float value) {
   std::fill_n(view.data, view.n * view.batch_stride, static_cast<Element>(value));
 }
 
-// Copies the source between the borders, then fills them from it, rows last, so that the corners
-// come with them. `inside(at, first, last)` gives the place whose element an outside place takes.
+// make(plane, y, row) for every row of `to`, on up to `threads` threads. `plane` is the source's.
+template <class View, typename Make>
+void MakeRows(ZEMRTResource& rt, int threads, const View& from, const View& to, Make make) {
+  const double vectors = to.n * to.batch_stride / 8.0;
+  ForRows(rt, BandsFor(vectors, threads, kLeastLightWork), to.h, [&](Band rows, int) {
+    for (int b = 0; b < to.n; ++b) {
+      for (int ch = 0; ch < to.c; ++ch) {
+        const auto* plane = from.data + b * from.batch_stride + ch * from.plane_stride;
+        auto* row =
+            to.data + b * to.batch_stride + ch * to.plane_stride + rows.first * to.row_stride;
+        for (int y = rows.first; y < rows.end; ++y, row += to.row_stride) make(plane, y, row);
+      }
+    }
+  });
+}
+
+// `inside(at, first, last)` gives the place of the source whose element any place takes.
 template <class View, typename Inside>
-void ExtendEdges(const View& from, const View& to, const Border& border, Inside inside) {
-  CopyBox(from, 0, 0, to, border.top, border.left, from.h, from.w);
+void ExtendEdges(ZEMRTResource& rt, int threads, const View& from, const View& to,
+                 const Border& border, Inside inside) {
   const int last_x = border.left + from.w - 1;
   const int last_y = border.top + from.h - 1;
-  for (int b = 0; b < to.n; ++b) {
-    for (int ch = 0; ch < to.c; ++ch) {
-      auto* plane = to.data + b * to.batch_stride + ch * to.plane_stride;
-      for (int y = border.top; y <= last_y; ++y) {
-        auto* row = plane + y * to.row_stride;
-        for (int x = 0; x < border.left; ++x) row[x] = row[inside(x, border.left, last_x)];
-        for (int x = last_x + 1; x < to.w; ++x) row[x] = row[inside(x, border.left, last_x)];
-      }
-      const auto copy_row = [&](int y) {
-        std::copy_n(plane + inside(y, border.top, last_y) * to.row_stride, to.w,
-                    plane + y * to.row_stride);
-      };
-      for (int y = 0; y < border.top; ++y) copy_row(y);
-      for (int y = last_y + 1; y < to.h; ++y) copy_row(y);
-    }
-  }
+  MakeRows(rt, threads, from, to, [&](const auto* plane, int y, auto* row) {
+    const int source_y = inside(y, border.top, last_y) - border.top;
+    std::copy_n(plane + source_y * from.row_stride, from.w, row + border.left);
+    for (int x = 0; x < border.left; ++x) row[x] = row[inside(x, border.left, last_x)];
+    for (int x = last_x + 1; x < to.w; ++x) row[x] = row[inside(x, border.left, last_x)];
+  });
 }
 
 }  // namespace
@@ -121,12 +127,19 @@ void FillFromStream(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, int
 
 ZEMErrorCode_ CreateTensorWithConstValueBorder(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                                TensorPtr source, TensorPtr destination, int top,
-                                               int left, int bottom, int right, float value, int,
-                                               ZEMDataType_ type) {
+                                               int left, int bottom, int right, float value,
+                                               int threads, ZEMDataType_ type) {
   return Build(rt, shape_only, *source, *destination, {top, left, bottom, right}, 1, type,
                [&](const auto& in, const auto& out) {
-                 FillAll(out, value == 0 ? 0 : value);  // never -0
-                 CopyBox(in, 0, 0, out, top, left, in.h, in.w);
+                 MakeRows(*rt, threads, in, out, [&](const auto* plane, int y, auto* row) {
+                   using Element = std::remove_pointer_t<decltype(row)>;
+                   const auto fill = static_cast<Element>(value == 0 ? 0 : value);  // never -0
+                   auto* const end = row + out.row_stride;
+                   if (y < top || y >= top + in.h) return std::fill(row, end, fill);
+                   std::fill_n(row, left, fill);
+                   std::copy_n(plane + (y - top) * in.row_stride, in.w, row + left);
+                   std::fill(row + left + in.w, end, fill);
+                 });
                  return ZEM_OK;
                });
 }
@@ -138,7 +151,7 @@ ZEMErrorCode_ CreateTensorWithReplicateBorder(std::shared_ptr<ZEMRTResource> rt,
   return Build(
       rt, shape_only, *source, *destination, border, 1, type, [&](const auto& in, const auto& out) {
         if (std::min(in.w, in.h) < 1) return ZEM_FAILED;
-        ExtendEdges(in, out, border,
+        ExtendEdges(*rt, 1, in, out, border,
                     [](int at, int first, int last) { return std::clamp(at, first, last); });
         return ZEM_OK;
       });
@@ -146,7 +159,7 @@ ZEMErrorCode_ CreateTensorWithReplicateBorder(std::shared_ptr<ZEMRTResource> rt,
 
 ZEMErrorCode_ CreateTensorWithReflectBorder(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                             TensorPtr source, TensorPtr destination, int top,
-                                            int left, int bottom, int right, int,
+                                            int left, int bottom, int right, int threads,
                                             ZEMDataType_ type) {
   const Border border{top, left, bottom, right};
   return Build(rt, shape_only, *source, *destination, border, 1, type,
@@ -158,8 +171,8 @@ ZEMErrorCode_ CreateTensorWithReflectBorder(std::shared_ptr<ZEMRTResource> rt, b
                            top, left, bottom, right, in.h, in.w);
                    return ZEM_FAILED;
                  }
-                 ExtendEdges(in, out, border, [](int at, int first, int last) {
-                   return 2 * (at < first ? first : last) - at;
+                 ExtendEdges(*rt, threads, in, out, border, [](int at, int first, int last) {
+                   return 2 * std::clamp(at, first, last) - at;
                  });
                  return ZEM_OK;
                });

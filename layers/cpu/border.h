@@ -10,7 +10,8 @@ namespace zem {
 
 // Tensors made of another one by adding a border around every plane, or by cutting one off. `type`
 // is ZEM_FP32 or ZEM_INT8 and must be valid on the source. Sizes are 0 or more; a source that is
-// too small for them gives 18. `threads` is not used: copying rows is bound by memory.
+// too small for them gives 18. Constant and reflected borders are made on up to `threads` threads,
+// so that each finds the rows that it made of the layer in front.
 
 ZEMErrorCode_ CreateTensorWithConstValueBorder(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                                std::shared_ptr<ZEMTensor> source,
