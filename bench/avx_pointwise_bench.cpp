@@ -15,6 +15,7 @@ void AddRows(const ZEMBlobDimension_& dim) {
     });
   };
   with_peer("ELU", "1", dnnl::algorithm::eltwise_elu, 1);
+  with_peer("HSwish", "", dnnl::algorithm::eltwise_hardswish);
   with_peer("ReLU", "0", dnnl::algorithm::eltwise_relu);
   with_peer("Sigmoid", "", dnnl::algorithm::eltwise_logistic);
   with_peer("Tanh", "0 0 0", dnnl::algorithm::eltwise_tanh);

@@ -31,6 +31,8 @@ std::vector<LayerCase> LayersAt(int c, int h, int w) {
       {"TorchBn", channels + " 0", {x}, {}, weights(c) + Floats(std::vector(c, 2.0f))},
       {"ELU", "0.5", {x}, {}},
       {"Sigmoid", "", {x}, {}},
+      {"HSigmoid", "", {x}, {}},
+      {"HSwish", "", {x}, {}},
       {"Tanh", "0 0 0", {x}, {}},
       {"Fma", "", {x}, {}, weights(2 * total), "{\"total\":" + std::to_string(total) + "}"},
       {"CplxBN", "", {x}, {}, weights(3 * c), "{\"middle_num\":" + std::to_string(c / 2) + "}"},
@@ -111,6 +113,21 @@ TEST_F(AvxPointwise, AtTheEndsOfTheirRanges) {
       ExpectBlob(row.outputs[0], OutputOf(row, ZEMRUNNINGMODE_AVX), 1e-37);
     }
   });
+}
+
+TEST_F(AvxPointwise, HardFunctionsHaveThePlainLayersBits) {
+  Blob in = Noise(1, 1, 5, 29);
+  for (float& value : in.values) value *= 5;
+  const float ends[] = {NAN, -INFINITY, INFINITY, -0.0f, 0, -3, 3, -1e-40f, -3e38f, 3e38f};
+  for (int i = 0; i < 40; ++i) in.values[3 * i] = ends[i % 10];
+  for (const char* type : {"HSigmoid", "HSwish"}) {
+    const LayerCase row = {type, "", {in}, {}};
+    const Blob plain = OutputOf(row, ZEMRUNNINGMODE_C);
+    WithEachVectorType([&](const char* name) {
+      EXPECT_EQ(Floats(plain.values), Floats(OutputOf(row, ZEMRUNNINGMODE_AVX).values))
+          << type << ", " << name;
+    });
+  }
 }
 
 TEST_F(AvxPointwise, LargeAnglesKeepTheirDigitsInEveryLane) {

@@ -24,6 +24,7 @@
 #include "zem/layers/avx/zemgridsampler_avx.h"
 #include "zem/layers/avx/zemgroupnorm_avx.h"
 #include "zem/layers/avx/zemgru_avx.h"
+#include "zem/layers/avx/zemhswish_avx.h"
 #include "zem/layers/avx/zemimgfusion_avx.h"
 #include "zem/layers/avx/zeminstancenorm_avx.h"
 #include "zem/layers/avx/zemlayernorm_avx.h"
@@ -81,6 +82,8 @@ const LayerRow kRows[] = {
     {AVX, 2, 1, {"GridSampler"}, MakeLayer<ZEMGridSamplerAVX>},
     {AVX, 1, 1, {"GroupNorm"}, MakeLayer<ZEMGroupNormAVX>},
     {AVX, 1, 1, {"GRU"}, MakeLayer<ZEMGruAVX>},
+    {AVX, 1, 1, {"HSigmoid"}, MakeLayer<ZEMHSigmoidAVX>},
+    {AVX, 1, 1, {"HSwish"}, MakeLayer<ZEMHSwishAVX>},
     {AVX, 3, 1, {"ImgFusion"}, MakeLayer<ZEMImgFusionAVX>},
     {AVX, 1, 1, {"MBMSBlock"}, MakeLayer<ZEMMBMSBlockAVX>},
     {AVX, 1, 1, {"Pooling"}, MakeLayer<ZEMPoolingInRows>},

@@ -17,7 +17,7 @@ struct PointwiseKernels {
   // One of each for every channel; `addends` may be null.
   void (*scale)(View in, View out, Band rows, const float* factors, const float* addends);
   using Function = void (*)(View in, View out, Band rows);
-  Function sigmoid, tanh, cos, sin, atan, log;
+  Function sigmoid, tanh, cos, sin, atan, log, hard_sigmoid, hard_swish;
 
   static const PointwiseKernels kAvx, kFma, kAvx512;
 };

@@ -82,6 +82,19 @@ struct Pointwise {
     MapCostly(in, out, rows, [=](V x) { return 1.0f / (Exp<I>(-x) + 1.0f); });
   }
 
+  // In this order of operands a NaN stays one, and all bits are the plain layer's.
+  ZEM_ALWAYS_INLINE static V HardSigmoidOf(V x) {
+    return I::Min(I::Set(6), I::Max(I::Set(0), x + 3.0f)) / 6.0f;
+  }
+
+  static void HardSigmoid(View in, View out, Band rows) {
+    MapPlanes<I>(in, out, rows, [=](V x) { return HardSigmoidOf(x); });
+  }
+
+  static void HardSwish(View in, View out, Band rows) {
+    MapPlanes<I>(in, out, rows, [=](V x) { return x * HardSigmoidOf(x); });
+  }
+
   static void Tanh(View in, View out, Band rows) {
     MapCostly(in, out, rows, [=](V x) { return 1.0f - 2.0f / (Exp<I>(x + x) + 1.0f); });
   }
@@ -114,7 +127,9 @@ struct Pointwise {
                                                 .cos = Cosine,
                                                 .sin = Sine,
                                                 .atan = Arctangent,
-                                                .log = Logarithm};
+                                                .log = Logarithm,
+                                                .hard_sigmoid = HardSigmoid,
+                                                .hard_swish = HardSwish};
 };
 
 }  // namespace
