@@ -258,7 +258,7 @@ TEST_F(AvxMerging, RandomNetsGiveTheBitsOfTheirLayersOneByOne) {
     const RandomNet net(seed);
     // The second size finds the first one's net in the pool. A few are large enough for threads.
     for (const Blob& input :
-         {Noise(1 + seed % 2, 3, 9, 35), Noise(1, 3, seed % 8 ? 16 : 120, 72)}) {
+         {Noise(1 + seed % 2, 3, 9, 35), Noise(1, 3, seed % 8 ? 16 : 119, 72)}) {
       Engine engine(context, net.merged, {input});
       const Context own;
       Engine one_by_one(own, net.apart, {input});

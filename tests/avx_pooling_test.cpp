@@ -87,6 +87,32 @@ TEST_F(AvxPooling, NeitherNaNNorMinusInfinityIsAMaximum) {
   ExpectBlob({1, 2, 1, 1, {1, -2}}, OutputWithPadding(Pooling(0, {}, in, true), 9), 0);
 }
 
+// 2x2 windows, whose last ones may reach over the edge, or find nothing but border.
+TEST_F(AvxPooling, HalvesFramesOfAnySizeInBands) {
+  for (const auto& [height, width] : {std::pair{131, 77}, {130, 78}, {9, 35}, {2, 1}, {1, 1}}) {
+    Blob in = Noise(2, 12, height, width);
+    for (size_t i = 0; i < in.values.size(); ++i) {
+      float& value = in.values[i];
+      value -= 2;  // less than any padding
+      if (i % 3 == 0 || i / 40 % 7 == 0) value = i % 2 ? NAN : -INFINITY;
+    }
+    for (const int border : {0, 1, 2, 3}) {
+      const LayerCase row = Pooling(0, {2, 2, 2, 2, 0, 0, border % 2, border / 2}, in);
+      if (std::min(height + border / 2, width + border % 2) < 2) continue;
+      for (const ZEMTrainingTool_ tool : {0, 3}) {
+        Net plain = NetOf(row), vector = NetOf(row, ZEMRUNNINGMODE_AVX);
+        plain.training_tool = vector.training_tool = tool;
+        const Blob expected = OutputOf(plain, {in});
+        WithEachVectorType([&](const char* name) {
+          SCOPED_TRACE(row.json + ", width " + std::to_string(width) + ", tool " +
+                       std::to_string(tool) + ", " + name);
+          ExpectBlob(expected, OutputOf(vector, {in}, 3), 0);
+        });
+      }
+    }
+  }
+}
+
 TEST_F(AvxPooling, PaddingNeverCounts) {
   for (const int width : {1, 7, 8, 9, 17, 29}) {
     for (const int type : {0, 1}) {

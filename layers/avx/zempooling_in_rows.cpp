@@ -35,8 +35,9 @@ class ZEMPoolingInRows::Halving final : public RowMaker {
                 float* scratch) const override {
     ZEMBuffFp32Proxy from = in_;
     from.data = in_.row(picture, 0, 2 * first);
+    from.h = std::min(2 * out.h, in_.h - 2 * first);
     if (before_) {
-      from = RowsInScratch(scratch, 2 * out.h, in_);
+      from = RowsInScratch(scratch, from.h, in_);
       before_->MakeRows(picture, 2 * first, from, scratch + FloatsOfRows(from.h, in_));
     }
     kernels_->halve(from, out);
@@ -56,13 +57,13 @@ ZEMPoolingInRows::~ZEMPoolingInRows() = default;
 bool ZEMPoolingInRows::Halves() const {
   return followed_type_ == ZEM_FP32 && pooling_type_ == kMax && !global_pooling_ &&
          kernel_h_ == 2 && kernel_w_ == 2 && stride_h_ == 2 && stride_w_ == 2 &&
-         std::max({pad_h_begin_, pad_w_begin_, pad_h_end_, pad_w_end_}) == 0;
+         std::max(pad_h_begin_, pad_w_begin_) == 0 && std::max(pad_h_end_, pad_w_end_) <= 1;
 }
 
 bool ZEMPoolingInRows::HalvesFrame(const Tensors& inputs) {
   ZEMBlobDimension_ size;
   return Halves() && GetOutputblobDimension(0, size, inputs) == ZEM_OK &&
-         size.h == inputs[0]->h() / 2 && size.w == inputs[0]->w() / 2 &&
+         size.h <= (inputs[0]->h() + 1) / 2 && size.w <= (inputs[0]->w() + 1) / 2 &&
          std::min({size.n, size.c, size.h, size.w}) > 0;
 }
 
@@ -76,7 +77,7 @@ ZEMErrorCode_ ZEMPoolingInRows::ForwardMerged(const std::shared_ptr<ZEMRTResourc
   std::shared_ptr<ZEMBuff> in_buff;
   std::shared_ptr<ZEMBuff> out_buff;
   const ZEMErrorCode_ code =
-      PreparePooling(rt, false, inputs, outputs, in_buff, out_buff, log_place());
+      PreparePooling(rt, false, inputs, outputs, in_buff, out_buff, log_place(), Borders::kLeftOut);
   if (code != ZEM_OK) return code;
   const ZEMBuffFp32Proxy in = Fp32View(*in_buff), out = Fp32View(*out_buff);
   *rows_ = {in, out};

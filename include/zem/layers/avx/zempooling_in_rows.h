@@ -21,7 +21,7 @@ class ZEM_API ZEMPoolingInRows : public ZEMPoolingAVX, public MergeableLayer {
   class Halving;
 
   bool Halves() const;
-  // Not where a last window reaches over the edge.
+  // Not where a last window has nothing but border.
   bool HalvesFrame(const Tensors& inputs);
 
   std::unique_ptr<Halving> rows_;
