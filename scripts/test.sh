@@ -42,7 +42,7 @@ run() {
 run build "" '*'
 if [ "${1:-}" != quick ]; then
   run build-asan address,undefined '*'
-  run build-tsan thread '*Thread*'
+  run build-tsan thread '*Thread*:*InBands*:AvxMerging.*'
 fi
 
 echo "$passed passed, $failed failed"

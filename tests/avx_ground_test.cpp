@@ -9,7 +9,6 @@
 #include "tests/test_support.h"
 #include "tests/vector_math_rows.h"
 #include "zem/engine/zemcontext.h"
-#include "zem/net/zemlayerreg.h"
 
 namespace zem::test {
 namespace {
@@ -88,19 +87,6 @@ TEST_F(AvxGround, ThreadsLoadFilesWhileANetRuns) {
     ExpectBlob(expected[0], outputs[0]);
   }
   loader.join();
-}
-
-// Results don't tell these from the plain layers.
-TEST_F(AvxGround, TypesHaveClassesOfTheirOwn) {
-  InitLayerMap();
-  const auto plain = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_C);
-  const auto avx = ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(ZEMRUNNINGMODE_AVX);
-  for (const char* type : {"ConvActivation", "Deconvolution", "Einsum", "ELU", "Fma", "GRU",
-                           "MBMSBlock", "PixelShuffle", "ReduceMean", "SeparableConv", "Sigmoid",
-                           "Spectrogram", "Tanh", "WaveRnn", "WeightedStat"}) {
-    const std::shared_ptr<ZEMLayer> a = plain.at(type)(), b = avx.at(type)();
-    EXPECT_NE(typeid(*a), typeid(*b)) << type;
-  }
 }
 
 TEST(Bands, ThreadsTakeEveryPieceOnce) {

@@ -2,7 +2,6 @@
 #include <array>
 #include <iterator>
 #include <sstream>
-#include <typeindex>
 
 #include <json/value.h>
 
@@ -144,20 +143,6 @@ TEST(ImageEffects, EveryModeAgreesWithThePlainOne) {
                    std::max(entry.second, tested.tolerance));
       });
     }
-  }
-}
-
-// Most of them give the plain form's bits, so no result shows which form ran.
-TEST(ImageEffects, HaveFormsOfTheirOwnForAvx) {
-  InitLayerMap();
-  const auto registry = ZEMLayerRegistry::ShareRegistry();
-  const auto plain = registry->GetLayerCreatorMap(ZEMRUNNINGMODE_C);
-  const auto avx = registry->GetLayerCreatorMap(ZEMRUNNINGMODE_AVX);
-  for (const char* type :
-       {"CKUVDistance", "CKSUVDistance", "CKUVDistanceFilter", "CKAlphaAdjust", "CKColorAdjust",
-        "CKAlphaMap", "Filter", "FilterNorm", "FrameSmooth", "FrameSmoothfn"}) {
-    const auto first = plain.at(type)(), second = avx.at(type)();
-    EXPECT_NE(std::type_index(typeid(*first)), std::type_index(typeid(*second))) << type;
   }
 }
 

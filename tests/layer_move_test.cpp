@@ -72,7 +72,7 @@ TEST(MovingLayers, TakeTheRightElements) {
 TEST(MovingLayers, KeepToTheirRuleInAnySize) {
   const Blob in = Noise(2, 12, 5, 13);
   const Blob flat = {2, 4, 3, 65, in.values};
-  const Blob row_of_all = {1, 1, 1, 1560, in.values};
+  const Blob few = Noise(2, 5, 3, 7);  // in a row they fit a texture at the second size too
   const Blob pair = Noise(1, 1, 2, 13);
   const Blob deep = Noise(2, 37, 3, 9);
   const auto row = [](const char* type, const char* params, const char* json, const Blob& in, int n,
@@ -112,11 +112,10 @@ TEST(MovingLayers, KeepToTheirRuleInAnySize) {
       {"Reshape", "", {flat}, {in}, "", R"({"n": 0, "w": 13, "h": 5, "c": -1})"},
       {"Reshape",
        "",
-       {in},
-       {row_of_all},
+       {few},
+       {{1, 1, 1, 210, few.values}},
        "",
-       R"({"n": 1, "w": -1, "h": 1, "c": 1})",
-       {{{12, 13, 39, 40}, ZEM_NOT_SUPPORTED}}},
+       R"({"n": 1, "w": -1, "h": 1, "c": 1})"},
   });
 }
 

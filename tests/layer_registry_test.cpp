@@ -1,6 +1,9 @@
 #include "zem/net/zemlayerreg.h"
 
+#include <map>
 #include <set>
+#include <sstream>
+#include <typeindex>
 
 #include <gtest/gtest.h>
 
@@ -150,6 +153,75 @@ TEST(LayerRegistry, BackEndsNameTypesOfThePlainMode) {
     EXPECT_EQ(plain.at(type)()->least_inputs(), layer.least_inputs());
     EXPECT_EQ(plain.at(type)()->least_outputs(), layer.least_outputs());
   });
+}
+
+// Which modes compute a type with a class of their own. One that falls back to another mode's gives
+// the same results and is only slower, so no other test need notice.
+TEST(LayerRegistry, ModesHaveClassesOfTheirOwn) {
+  const struct {
+    std::vector<int> modes;
+    const char* types;
+  } rows[] = {
+      {{0},
+       "BilateralFilter ConnectComponentsLabeling ConstantOps Correlation CumLN Fetch Gather GeLU "
+       "HSigmoid HSwish Input LogSoftmax Lut MatMul Pad Permute Power Repeat Reshape SENetBlock "
+       "Shuffle Slice SmoothWeight Split Stretch2d TorchBnScalePRelu Warp"},
+      {{0, 2},
+       "Bilinearupsampling Bilinearupsampling2Size CKAlphaAdjust CKAlphaMap CKColorAdjust "
+       "CKSUVDistance CKUVDistance CKUVDistanceFilter Clip Concat ConvActivation Convolution "
+       "ConvolutionDilated ConvolutionIrregularKernel ConvolutionReLU ConvTorchBnScale "
+       "ConvTorchBnScaleRelu ConvTorchBnScaleReluX CplxBN Deconvolution Einsum Eltwise ELU ESF "
+       "Filter FilterNorm Fma FrameSmooth FrameSmoothfn GridSampler GroupNorm GRU ImgFusion "
+       "InstanceNorm LayerNorm Linear LSTM MBMSBlock NearestUnsampling PixelShuffle Pooling PReLU "
+       "ReduceMean ReLU ReLUX Scale SeparableConv Sigmoid Softmax Spectrogram Tanh TorchBn "
+       "TorchBnFixedParam TorchLstm WaveRnn WeightedStat"},
+      {{26, 45, 46},
+       "Bilinearupsampling Bilinearupsampling2Size Concat ConvActivation Convolution "
+       "ConvolutionDilated ConvolutionIrregularKernel Eltwise Softmax"},
+      {{26, 45}, "PReLU"},
+      {{45}, "Pad Pooling Tanh"},
+      {{45, 46}, "ConvolutionIrregularActivation"},
+      {{12, 13, 39, 40},
+       "Bilinearupsampling Bilinearupsampling2Size CKAlphaAdjust CKAlphaMap CKColorAdjust "
+       "CKSUVDistance CKUVDistance CKUVDistanceFilter Concat ConnectComponentsLabeling "
+       "ConvActivation Convolution ConvolutionDilated ConvolutionIrregularKernel ConvolutionReLU "
+       "ConvTorchBnScale ConvTorchBnScaleRelu ConvTorchBnScaleReluX Deconvolution Eltwise Fetch "
+       "Filter FrameSmooth GridSampler HSigmoid HSwish ImgFusion InstanceNorm Linear MBMSBlock "
+       "Permute PixelShuffle Pooling Power PReLU ReduceMean ReLU ReLUX Reshape Scale Shuffle "
+       "Sigmoid"},
+      {{12, 13}, "Lut Lutu8 Split TorchBn"},
+      {{39, 40}, "Softmax"},
+      {{14, 15, 22, 23}, "Linear LSTM TorchLstm"},
+      {{14, 22}, "Convolution ConvolutionDilated ConvolutionIrregularKernel"},
+      {{14},
+       "Bilinearupsampling Bilinearupsampling2Size Concat Eltwise Permute Pooling PReLU ReLU ReLUX "
+       "Reshape Scale"},
+      {{22}, "GRU"},
+      {{27, 28},
+       "Convolution ConvolutionDilated ConvolutionIrregularKernel ConvolutionReLU Eltwise "
+       "PixelShuffle Pooling"},
+  };
+  std::map<std::string, std::set<int>> expected, own;
+  for (const auto& row : rows) {
+    std::istringstream types(row.types);
+    for (std::string type; types >> type;) {
+      expected[type].insert(row.modes.begin(), row.modes.end());
+    }
+  }
+  InitLayerMap();
+  // A class belongs to the first of these modes that has it: none falls back to a later one.
+  std::map<std::type_index, int> owners;
+  for (const int mode : {0, 2, 12, 13, 14, 22, 27, 15, 23, 26, 28, 39, 40, 45, 46}) {
+    const LayerCreatorMap map =
+        ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(static_cast<ZEMRunningMode_>(mode));
+    for (const auto& [type, modes] : expected) {
+      if (!map.contains(type)) continue;
+      const std::shared_ptr<ZEMLayer> layer = map.at(type)();
+      const ZEMLayer& made = *layer;
+      if (owners.emplace(typeid(made), mode).first->second == mode) own[type].insert(mode);
+    }
+  }
+  for (const auto& [type, modes] : expected) EXPECT_EQ(modes, own[type]) << type;
 }
 
 // The loader believes the flags, the memory plan the types.

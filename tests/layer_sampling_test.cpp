@@ -127,19 +127,12 @@ Blob IdentityGrid(int n, int h, int w) {
 }
 
 TEST(GridSampler, ReadsThePictureWhereTheGridPoints) {
-  const Blob image = Noise(2, 3, 3, 70);
+  const Blob image = Noise(2, 3, 3, 64);  // halves can name its pixels' centres
   const Blob row = {1, 2, 1, 2, {4, 6, 40, 80}};
   const float far = 1e30;
   Blob part = {1, 1, 2, 2, {1, 0, 0, 0}};
   CheckLayers({
-      // Halves can't name the centres of 70 pixels, so not even the first image is tried there.
-      {"GridSampler",
-       "",
-       {image, IdentityGrid(2, 3, 70)},
-       {image},
-       "",
-       "",
-       {{{13, 40}, ZEM_NOT_SUPPORTED}}},
+      {"GridSampler", "", {image, IdentityGrid(2, 3, 64)}, {image}},
       // The picture's edges lie half a pixel outside the centres of its outermost pixels.
       {"GridSampler", "", {row, {1, 2, 1, 2, {-1, 1, 0, 0}}}, {{1, 2, 1, 2, {2, 3, 20, 40}}}},
       {"GridSampler", "", {row, {1, 2, 1, 2, {far, 0, 0, -far}}}, {{1, 2, 1, 2, {0, 0, 0, 0}}}},

@@ -314,7 +314,8 @@ void CheckDeviceForm(const LayerCase& row, const TestedMode& tested, bool json, 
   }
 }
 
-// Inputs that no texture holds answer 3. Their first images alone then give what mode 0 gives.
+// Inputs that no texture holds answer 3. Their first images alone then give what mode 0 gives,
+// or the first images of what the row says otherwise.
 void CheckBeyondTextures(const LayerCase& row, const TestedMode& tested, bool json,
                          double tolerance) {
   {
@@ -329,11 +330,15 @@ void CheckBeyondTextures(const LayerCase& row, const TestedMode& tested, bool js
         << row.type << " with several images, running mode " << tested.mode;
   }
   LayerCase first = row;
-  for (Blob& blob : first.inputs) {
-    blob.n = 1;
-    blob.values.resize(size_t{1} * blob.c * blob.h * blob.w);
-  }
-  if (FindOtherwise(row, tested.mode) || !FitsTextures(first.inputs) ||
+  const auto cut = [](std::vector<Blob>& blobs) {
+    for (Blob& blob : blobs) {
+      blob.n = 1;
+      blob.values.resize(size_t{1} * blob.c * blob.h * blob.w);
+    }
+  };
+  cut(first.inputs);
+  for (Otherwise& other : first.otherwise) cut(other.outputs);
+  if (!FitsTextures(first.inputs) ||
       RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), first.inputs, first.outputs) !=
           ZEM_OK ||
       !FitsTextures(first.outputs)) {
