@@ -164,14 +164,14 @@ TEST(LayerRegistry, ModesHaveClassesOfTheirOwn) {
   } rows[] = {
       {{0},
        "BilateralFilter ConnectComponentsLabeling ConstantOps Correlation CumLN Fetch Gather GeLU "
-       "HSigmoid HSwish Input LogSoftmax Lut MatMul Pad Permute Power Repeat Reshape SENetBlock "
+       "Input LogSoftmax Lut MatMul Pad Permute Power Repeat Reshape SENetBlock "
        "Shuffle Slice SmoothWeight Split Stretch2d TorchBnScalePRelu Warp"},
       {{0, 2},
        "Bilinearupsampling Bilinearupsampling2Size CKAlphaAdjust CKAlphaMap CKColorAdjust "
        "CKSUVDistance CKUVDistance CKUVDistanceFilter Clip Concat ConvActivation Convolution "
        "ConvolutionDilated ConvolutionIrregularKernel ConvolutionReLU ConvTorchBnScale "
        "ConvTorchBnScaleRelu ConvTorchBnScaleReluX CplxBN Deconvolution Einsum Eltwise ELU ESF "
-       "Filter FilterNorm Fma FrameSmooth FrameSmoothfn GridSampler GroupNorm GRU ImgFusion "
+       "Filter FilterNorm Fma FrameSmooth FrameSmoothfn GridSampler GroupNorm GRU HSigmoid HSwish ImgFusion "
        "InstanceNorm LayerNorm Linear LSTM MBMSBlock NearestUnsampling PixelShuffle Pooling PReLU "
        "ReduceMean ReLU ReLUX Scale SeparableConv Sigmoid Softmax Spectrogram Tanh TorchBn "
        "TorchBnFixedParam TorchLstm WaveRnn WeightedStat"},
