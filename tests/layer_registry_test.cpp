@@ -171,7 +171,8 @@ TEST(LayerRegistry, ModesHaveClassesOfTheirOwn) {
        "CKSUVDistance CKUVDistance CKUVDistanceFilter Clip Concat ConvActivation Convolution "
        "ConvolutionDilated ConvolutionIrregularKernel ConvolutionReLU ConvTorchBnScale "
        "ConvTorchBnScaleRelu ConvTorchBnScaleReluX CplxBN Deconvolution Einsum Eltwise ELU ESF "
-       "Filter FilterNorm Fma FrameSmooth FrameSmoothfn GridSampler GroupNorm GRU HSigmoid HSwish ImgFusion "
+       "Filter FilterNorm Fma FrameSmooth FrameSmoothfn GridSampler GroupNorm GRU HSigmoid HSwish "
+       "ImgFusion "
        "InstanceNorm LayerNorm Linear LSTM MBMSBlock NearestUnsampling PixelShuffle Pooling PReLU "
        "ReduceMean ReLU ReLUX Scale SeparableConv Sigmoid Softmax Spectrogram Tanh TorchBn "
        "TorchBnFixedParam TorchLstm WaveRnn WeightedStat"},
