@@ -46,7 +46,7 @@ void BM_RequestOnOneProcessor(benchmark::State& state) {
   const ProcessorSet allowed = ProcessorSet::OfThisThread();
   ProcessorSet::Only(platform::CurrentProcessor()).ApplyToThisThread();
   const int threads = static_cast<int>(state.range(0));
-  std::vector<std::function<void()>> jobs(threads, [] { Work(10000); });
+  std::vector<std::function<void()>> jobs(threads, [] { Work(1000); });
   const auto time = [&](int pool_size) {
     const auto pool = CreateMultiThreadAcc(pool_size);
     const auto start = std::chrono::steady_clock::now();

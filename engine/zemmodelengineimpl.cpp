@@ -1,6 +1,7 @@
 #include "zem/engine/zemmodelengineimpl.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/guarded.h"
 #include "core/running_modes.h"
@@ -181,8 +182,14 @@ ZEMErrorCode_ ZEMModelEngineImpl::GetBlobDimension(const char* name, ZEMBlobDime
     return code;
   }
   const std::vector<std::string>& names = inner_engine_param_.output_blobs;
-  const auto found = std::find(names.begin(), names.end(), name);
-  if (found != names.end()) dimension = dims[found - names.begin()];
+  const ZEMBlobDimension_* found = nullptr;
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (names[i] != name) continue;
+    // Listed twice, a blob that two layers produce may have two sizes.
+    if (found && std::memcmp(found, &dims[i], sizeof(*found)) != 0) return ZEM_FAILED;
+    found = &dims[i];
+  }
+  if (found) dimension = *found;
   return ZEM_OK;
 }
 

@@ -250,6 +250,12 @@ TEST(Engine, EveryOutputBufferIsFilled) {
   EXPECT_EQ(spare.values, outputs[3].values);
 }
 
+TEST(Engine, RefusesAnOutputOfTwoSizes) {
+  const Net net{"Input in 0 1 x\nReLU a 1 1 x f 0\nConcat b 2 2 x x e f\n", {"x"}, {"f", "e", "f"}};
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_FAILED, RunNet(net, {Noise(1, 2, 3, 4)}, outputs));
+}
+
 TEST(Engine, WrongArguments) {
   const Context ctx;
   const Engine engine(ctx, Classifier(), {Noise(1, 3, 8, 8)});

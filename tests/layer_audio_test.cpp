@@ -177,6 +177,8 @@ TEST(AudioLayers, RefuseWhatDoesNotFit) {
       {{"Spectrogram", "8 3", {signal}, {}, window}, ZEM_OK},
       {{"Spectrogram", "8 2147483647", {signal}, {}, window}, ZEM_OK},
       {{"Spectrogram", "8 3", {Noise(1, 1, 2, 7)}, {}, window}, ZEM_FAILED},
+      {{"Spectrogram", "8 3", {Noise(1, 0, 1, 9)}, {}, window}, ZEM_FAILED},
+      {{"Spectrogram", "8 3", {Noise(1, 1, 0, 9)}, {}, window}, ZEM_FAILED},
       {{"Spectrogram", "8 3", {signal}, {}}, ZEM_FAILED},  // no window
       {{"Spectrogram", "9 3", {signal}, {}, window}, ZEM_MODEL_FILE_FAILED},
       {{"Spectrogram", "2147483647 3", {signal}, {}, window}, ZEM_MODEL_FILE_FAILED},

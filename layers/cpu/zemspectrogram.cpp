@@ -44,7 +44,8 @@ LogPlace ZEMSpectrogram::log_place() const { return kTag; }
 ZEMErrorCode_ ZEMSpectrogram::GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                                      const Tensors& inputs) {
   const ZEMBlobDimension_ input = inputs[0]->dim();
-  const int frames = WindowCount(input.w, nperseg_, noverlap_);
+  const bool has_rows = std::min(input.c, input.h) > 0;
+  const int frames = has_rows ? WindowCount(input.w, nperseg_, noverlap_) : 0;
   if (index != 0 || frames == 0) {
     ZEM_LOG_AT(kLogError, log_place(), "no output %d for rows of %d samples, layer_name:%s", index,
                input.w, name_.c_str());
