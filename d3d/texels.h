@@ -100,30 +100,4 @@ void ReadPlanes(const DeviceView& view, int first_slice, Band rows, const ZEMBuf
 void WritePlanes(const ZEMBuffFp32Proxy& planes, Band rows, const DeviceView& view, int first_slice,
                  float* spare);
 
-// work(in, out, first channel) with the up to four planes of each slice of the pass. For programs
-// that deal slices, and whose output channel depends on the same input channel.
-template <typename Work>
-void MapSlices(ProgramPass& pass, const DeviceView& in, const DeviceView& out, Work work) {
-  ZEMBuffFp32Proxy from = ScratchPlanes(pass, 4, in.height, in.width);
-  ZEMBuffFp32Proxy to = ScratchPlanes(pass, 4, out.height, out.width);
-  float* spare = pass.Scratch(4 * std::max(in.width, out.width));
-  for (int z = pass.z.first; z < pass.z.end; ++z) {
-    from.c = to.c = std::clamp(out.channels - 4 * z, 0, 4);
-    ReadPlanes(in, z, {0, from.h}, from, spare);
-    work(from, to, 4 * z);
-    WritePlanes(to, {0, to.h}, out, z, spare);
-  }
-}
-
-// work(in, out) with all planes of both. For programs that aren't dealt.
-template <typename Work>
-void MapAllPlanes(ProgramPass& pass, const DeviceView& in, const DeviceView& out, Work work) {
-  const ZEMBuffFp32Proxy from = ScratchPlanes(pass, in.channels, in.height, in.width);
-  const ZEMBuffFp32Proxy to = ScratchPlanes(pass, out.channels, out.height, out.width);
-  float* spare = pass.Scratch(4 * std::max(in.width, out.width));
-  ReadPlanes(in, 0, {0, from.h}, from, spare);
-  work(from, to);
-  WritePlanes(to, {0, to.h}, out, 0, spare);
-}
-
 }  // namespace zem

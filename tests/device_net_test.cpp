@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
+#include <future>
 #include <thread>
 
 #include "d3d/layers/zemhswish_d3d.h"
@@ -10,6 +12,7 @@
 #include "tests/device_support.h"
 #include "tests/resource_support.h"
 #include "tests/test_support.h"
+#include "zem/engine/zemcontext_complex.h"
 #include "zem/net/zemlayerreg.h"
 #include "zem/net/zemnet.h"
 
@@ -81,18 +84,24 @@ TEST(DeviceNets, TakeAndGiveFrames) {
   EXPECT_EQ((std::vector<uint8_t>{255, 200, 100, 0}), negative);
 }
 
-TEST(DeviceNets, ServeAComplexContextsLooperSide) {
-  const KVConfig key("enable_software_device", "1");
+// A complex context with the device on the looper's side.
+void* DeviceAndProcessor() {
   ZEMInitParam_* params[2];
   ZEMGetInitParam4D3D(2, -1, &params[0]);
   ZEMGetInitParam4CPU(1, &params[1]);
-  void* handle = nullptr;
-  ASSERT_EQ(ZEM_OK, ZEMInitializeComplex(params[0], params[1], &handle));
-  const Context ctx(handle);
+  void* ctx = nullptr;
+  EXPECT_EQ(ZEM_OK, ZEMInitializeComplex(params[0], params[1], &ctx));
+  return ctx;
+}
+
+TEST(DeviceNets, ServeAComplexContextsLooperSide) {
+  const KVConfig key("enable_software_device", "1");
+  const Context ctx(DeviceAndProcessor());
   const Net net = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
   const Blob input = Noise(1, 3, 5, 4);
   EngineParam looper(net, {input});
   EngineParam direct(Sandwich(ZEMRUNNINGMODE_C), {input});
+  void* handle = nullptr;
   ASSERT_EQ(ZEM_OK,
             ZEMModelEngineComplexCreate(ctx.handle(), looper.get(), direct.get(), true, &handle));
   Engine engine(handle, net);
@@ -109,6 +118,69 @@ TEST(DeviceNets, ServeAComplexContextsLooperSide) {
   ASSERT_EQ(ZEM_OK, ZEMModelEngineComplexCreate(ctx.handle(), without_channels.get(), nullptr, true,
                                                 &handle));
   Engine(handle, frames);
+}
+
+TEST(DeviceNets, TakeOverOnTheirOwnThreadBetweenTwoRequests) {
+  const KVConfig key("enable_software_device", "1");
+  const Context ctx(DeviceAndProcessor());
+  auto* const complex_ctx = static_cast<ZEMContextComplex*>(ctx.handle());
+  std::promise<void> first_answered;
+  const auto hold = [answered = first_answered.get_future().share()] {
+    answered.wait_for(std::chrono::seconds(60));
+    return ZEM_OK;
+  };
+  complex_ctx->OnLooper(hold, false);
+
+  const Net net = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
+  const Blob input = Noise(1, 5, 39, 70);
+  const Blob expected = Plain(net, input);
+  EngineParam looper(net, {input});
+  EngineParam direct(Sandwich(ZEMRUNNINGMODE_C), {input});
+  void* handle = nullptr;
+  ASSERT_EQ(ZEM_OK,
+            ZEMModelEngineComplexCreate(ctx.handle(), looper.get(), direct.get(), false, &handle));
+  Engine engine(handle, net);
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, engine.Run({input}, outputs));
+  ExpectBlob(expected, outputs[0], 0);
+  first_answered.set_value();
+  complex_ctx->OnLooper([] { return ZEM_OK; }, true);  // behind the start of the engine's side
+  ASSERT_EQ(ZEM_OK, engine.Run({input}, outputs));
+  ExpectBlob(expected, outputs[0], ToleranceOf(net.mode));
+  EXPECT_NE(expected.values, outputs[0].values);  // halves, so not the processor's side
+}
+
+TEST(DeviceNets, ServeASchedulersThreadsSideBySide) {
+  const KVConfig key("enable_software_device", "1");
+  ZEMInitParam_* params[2];
+  for (ZEMInitParam_*& param : params) ZEMGetInitParam4D3D(2, -1, &param);
+  void* handle = nullptr;
+  ASSERT_EQ(ZEM_OK, ZEMInitializeWithScheduler(params, 2, &handle));
+  const Context ctx(handle);
+  const Net alone = Sandwich(ZEMRUNNINGMODE_D3D_FP16);
+  // The layer of thread_contexts_test.cpp, which comes back when both workers are in it.
+  Net net = alone;
+  net.text += "\nInput j 0 1 gate\nTestPair p 1 1 gate met";
+  net.inputs.push_back("gate");
+  net.outputs.push_back("met");
+  const Blob gate = {1, 1, 1, 3, {0, 0, 0}};
+  const Blob inputs[] = {Noise(1, 5, 39, 70, 1), Noise(1, 5, 39, 70, 2)};
+  Engine engine(ctx, net, {inputs[0], gate});
+  ASSERT_EQ(ZEM_OK, engine.create_code());
+  for (const float run : {1, 2, 3}) {
+    std::vector<Blob> outputs[2];
+    const auto ask = [&](int i) { EXPECT_EQ(ZEM_OK, engine.Run({inputs[i], gate}, outputs[i])); };
+    std::thread other([&] { ask(1); });
+    ask(0);
+    other.join();
+    for (const int i : {0, 1}) {
+      const Blob expected = Plain(alone, inputs[i]);
+      ASSERT_EQ(2, outputs[i].size());
+      ExpectBlob(expected, outputs[i][0], ToleranceOf(net.mode));
+      EXPECT_NE(expected.values, outputs[i][0].values);  // halves, so from the device
+      EXPECT_EQ((std::vector<float>{1, 0, run}), outputs[i][1].values);
+    }
+  }
 }
 
 TEST(DeviceNets, GiveTheSameBitsOnTwoContextsAndAnyThreads) {

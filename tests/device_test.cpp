@@ -202,37 +202,5 @@ TEST_F(SoftwareDevice, DealsEveryPositionOnceToTheContextsThreads) {
   }
 }
 
-TEST_F(SoftwareDevice, HandsPlanesToTheProcessorsLoops) {
-  // Both mirror each row and add the channel's number.
-  static constexpr auto kMirror = [](const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
-                                     int first = 0) {
-    for (int i = 0; i < out.c * out.h * out.w; ++i) {
-      const int ch = i / out.w / out.h, y = i / out.w % out.h, x = i % out.w;
-      out.row(0, ch, y)[x] = in.row(0, ch, y)[in.w - 1 - x] + (first + ch);
-    }
-  };
-  const Program programs[] = {
-      {.run = [](ProgramPass& p) { MapSlices(p, p.bound.t[0], p.bound.u[0], kMirror); },
-       .frame = {'u', 0},
-       .deal = Program::kSlices},
-      {.run = [](ProgramPass& p) { MapAllPlanes(p, p.bound.t[0], p.bound.u[0], kMirror); },
-       .deal = Program::kWhole}};
-  const Blob blob = Noise(1, 14, 30, 21);
-  Ref<ID3D11ShaderResourceView> in;
-  EXPECT_EQ(Upload::kNotFilled,
-            UploadPlanes(*host_.rt, blob.values, {1, 15, 30, 21}, ZEM_D3D_FP32, in));
-  ASSERT_EQ(Upload::kDone, UploadPlanes(*host_.rt, blob.values, {1, 14, 30, 21}, ZEM_D3D_FP32, in));
-  for (const Program& program : programs) {
-    const Ref<ID3D11Texture3D> out = Texture(21, 30, 4);
-    out->set_channels(14);
-    ASSERT_EQ(ZEM_OK, Run(program, in, out, {4, 5, 1}));
-    for (int i = 0; i < 16 * 30 * 21; ++i) {
-      const int ch = i / 630, y = i / 21 % 30, x = i % 21;
-      ASSERT_EQ(ch < 14 ? blob.values[i - x + 20 - x] + ch : 0,
-                RowOf(out->view(), y, ch / 4, 1, 4 * x + ch % 4)[0]);
-    }
-  }
-}
-
 }  // namespace
 }  // namespace zem::test

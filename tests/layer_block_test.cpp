@@ -47,6 +47,14 @@ constexpr char kBranches[] = R"({"output_channel": 4, "kernel": 3, "stride": 1, 
 constexpr char kSecondBranch[] = R"({"output_channel": 4, "kernel": 5, "stride": 1, "pad": 2,
     "has_bias": 0, "group": 4, "weight_data_size": 100, "num_slope": 1})";
 
+// Its second convolution could take the first one's rows, if that were its input.
+constexpr char kPointBranches[] = R"({"output_channel": 4, "kernel": 3, "stride": 1, "pad": 1,
+    "has_bias": 1, "group": 4, "weight_data_size": 36, "num_slope": 4, "M_output_channel": 6,
+    "M_kernel": 1, "M_stride": 1, "M_pad": 0, "M_has_bias": 0, "M_group": 1,
+    "M_weight_data_size": 24, "M_num_slope": 1})";
+constexpr char kPointBranch[] = R"({"output_channel": 6, "kernel": 1, "stride": 1, "pad": 0,
+    "has_bias": 0, "group": 1, "weight_data_size": 24, "num_slope": 1})";
+
 constexpr char kSqueeze[] = R"({"pooling_type": 1, "kernel_size": 0, "stride": 0, "pad": 0,
     "global_pooling": 1, "w_dim": 0, "h_dim": 1, "c_dim": 2, "num_input": 6, "num_output": 2,
     "has_bias": 0, "slope": 0.1, "op_type": 0, "M_num_input": 2, "M_num_output": 6,
@@ -55,19 +63,21 @@ constexpr char kSecondLinear[] = R"({"num_input": 2, "num_output": 6})";
 
 TEST(BlockLayers, EqualTheSameLayersInANet) {
   const std::string weights = Floats(InHalves(Noise(1, 1, 1, 200, 3)).values);
+  const auto branches = [](const char* first, const char* second) -> std::vector<Step> {
+    return {{"Convolution", {"in"}, "a", first},
+            {"PReLU", {"a"}, "b", first},
+            {"Convolution", {"in"}, "c", second},
+            {"PReLU", {"c"}, "d", second},
+            {"Concat", {"b", "d"}, "out"}};
+  };
   const struct {
     const char* type;
     const char* params;
     std::vector<Step> steps;
     Blob input;
   } cases[] = {
-      {"MBMSBlock",
-       kBranches,
-       {{"Convolution", {"in"}, "a", kBranches},
-        {"PReLU", {"a"}, "b", kBranches},
-        {"Convolution", {"in"}, "c", kSecondBranch},
-        {"PReLU", {"c"}, "d", kSecondBranch},
-        {"Concat", {"b", "d"}, "out"}},
+      {"MBMSBlock", kBranches, branches(kBranches, kSecondBranch), InHalves(Noise(2, 4, 6, 11))},
+      {"MBMSBlock", kPointBranches, branches(kPointBranches, kPointBranch),
        InHalves(Noise(2, 4, 6, 11))},
       {"SENetBlock",
        kSqueeze,

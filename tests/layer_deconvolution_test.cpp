@@ -71,9 +71,7 @@ Blob Scatter(const Shape& s, const Blob& input, const std::vector<float>& weight
 class Layer {
  public:
   explicit Layer(const Shape& s, const char* stream = nullptr, bool avx = false)
-      : weights_(Noise(1, 1, 1, s.weights(), 5).values),
-        bias_(Noise(1, 1, 1, s.outputs, 6).values),
-        layer_(avx ? avx_ : plain_) {
+      : layer_(avx ? avx_ : plain_) {
     Json::Value description;
     Json::Value& param = description["layer_param"];
     param["output_channel"] = s.outputs;
@@ -88,6 +86,12 @@ class Layer {
     param["weight_data_size"] = s.weights();
     if (stream) param[stream] = true;
     EXPECT_EQ(ZEM_OK, layer_.LoadParamJson(description, true));
+    LoadWeights(s, 5);
+  }
+
+  void LoadWeights(const Shape& s, uint32_t seed) {
+    weights_ = Noise(1, 1, 1, s.weights(), seed).values;
+    bias_ = Noise(1, 1, 1, s.outputs, seed + 1).values;
     std::istringstream file(Word(0) + Floats(weights_) + Floats(bias_));
     EXPECT_EQ(ZEM_OK, layer_.LoadBin(file));
     EXPECT_EQ(ZEM_OK, layer_.SyncParamToDev());
@@ -173,6 +177,25 @@ TEST(Deconvolution, AvxFormGivesThePlainResultsOfFramesAndStreams) {
       }
     }
   });
+}
+
+TEST(Deconvolution, AvxFormFollowsNewWeightsAndInstructions) {
+  const Shape s = {1, 9, 7, 21, 10, 4, 4, 2, 2, 1, 1, 1, true};
+  const Blob input = Noise(s.n, s.c, s.h, s.w);
+  Layer kept(s, nullptr, true);
+  kept.Run(input);
+  const auto expect_as_new = [&](uint32_t seed) {
+    Layer fresh(s, nullptr, true);
+    fresh.LoadWeights(s, seed);
+    ExpectBlob(fresh.Run(input), kept.Run(input), 0);
+  };
+  {
+    const WithoutFma unfused;  // which changes the last bits
+    expect_as_new(5);
+  }
+  expect_as_new(5);
+  kept.LoadWeights(s, 8);
+  expect_as_new(8);
 }
 
 TEST(Deconvolution, SpreadsItsInput) {

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <condition_variable>
 #include <ctime>
@@ -156,6 +158,31 @@ TEST(ThreadPool, WorkersStayAwakeInARequestOnlyWithProcessorsEnough) {
   allowed.ApplyToThisThread();
   std::this_thread::sleep_for(std::chrono::milliseconds(3));
   EXPECT_GT(milliseconds_awake(), 40);  // the workers have come to the caller's processors
+  pool->Stop();
+}
+
+// After a pause each worker wakes on a processor of its own, but must not stay there.
+TEST(ThreadPool, WorkersMayRunOnAnyProcessorOnceTheyAreAwake) {
+  const int allowed = platform::ProcessorSet::OfThisThread().count();
+  if (allowed < 3) GTEST_SKIP();
+  const auto pool = CreateMultiThreadAcc(3);
+  std::barrier together(3);
+  int found[3] = {};
+  Jobs jobs;
+  for (int& count : found) {
+    jobs.emplace_back([&] {
+      count = platform::ProcessorSet::OfThisThread().count();
+      together.arrive_and_wait();
+    });
+  }
+  // A worker that had not gone to sleep yet is free from the next request on.
+  for (int request = 0; request < 50 && *std::ranges::min_element(found) < allowed; ++request) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    pool->BeginRequest();
+    pool->RunTasks(jobs, 3);
+    pool->EndRequest();
+  }
+  for (const int count : found) EXPECT_EQ(allowed, count);
   pool->Stop();
 }
 

@@ -17,7 +17,7 @@ ConvRows::Kind ConvRows::KindOf(const ConvGeometry& g, int inputs, int outputs) 
       ((kernel == 3 && stride <= 2) || (kernel == 5 && stride == 1))) {
     return kDepthwise;
   }
-  const bool few_inputs = g.group == 1 && inputs < 8 && outputs >= 4;
+  const bool few_inputs = g.group == 1 && inputs < kLeastTileInputs && outputs >= 4;
   return few_inputs && kernel == 3 && stride == 1 ? kColumns : kNone;
 }
 

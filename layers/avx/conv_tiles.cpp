@@ -30,7 +30,8 @@ int64_t TileCost(int tile, int kernel, int height, int width) {
 int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
   const int kernel = g.kernel_w;
   if (g.group != 1 || g.kernel_h != kernel || (kernel != 3 && kernel != 5) || g.stride_w != 1 ||
-      g.stride_h != 1 || g.dilate_x != 1 || g.dilate_y != 1 || inputs < 8 || out.c < 4) {
+      g.stride_h != 1 || g.dilate_x != 1 || g.dilate_y != 1 || inputs < kLeastTileInputs ||
+      out.c < 4) {
     return 0;
   }
   const int tile = TileCost(6, kernel, out.h, out.w) < TileCost(8, kernel, out.h, out.w) ? 6 : 8;

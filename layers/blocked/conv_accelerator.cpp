@@ -11,13 +11,6 @@ namespace {
 // Of the input of a strip of rows, which every pair of output blocks reads again.
 constexpr int64_t kStripFloats = 32 * 1024;
 
-// The columns of the output whose windows lie inside the input.
-Band ColumnsInside(const ConvGeometry& g, int in_width, int out_width) {
-  const int64_t room = int64_t{in_width} + g.pad_x - (g.kernel_w - 1ll) * g.dilate_x - 1;
-  const int begin = std::min<int64_t>(PartsOf(g.pad_x, g.stride_w), out_width);
-  return {begin, int(std::clamp<int64_t>(room < 0 ? 0 : room / g.stride_w + 1, begin, out_width))};
-}
-
 template <class Rows>
 concept HasBorderKernels = requires {
   typename Rows::ConvBorder;

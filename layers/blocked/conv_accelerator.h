@@ -44,6 +44,11 @@ inline Band TapsInside(int64_t start, int kernel, int dilation, int size) {
   return {before(0), before(size)};
 }
 
+// The columns of the output whose windows lie inside the input.
+inline Band ColumnsInside(const ConvGeometry& g, int in_width, int out_width) {
+  return WindowsInside(out_width, in_width, g.kernel_w, g.stride_w, g.pad_x, g.dilate_x);
+}
+
 // Floats that begin on a cache line: a vector of weights that lies across two takes two loads.
 class PackedFloats {
  public:

@@ -31,6 +31,12 @@ void WithLanes(ZEMDataType_ type, const Work& work) {
   work.template operator()<16>();
 }
 
+// For layers whose rows were written by code that knows nothing of channels.
+template <int kLanes>
+void ClearSpareLanes(const BlockedImage<kLanes>& image, Band rows) {
+  BlockedKernels<kLanes>::Get().activate(image, image, rows, {});
+}
+
 // For layers that do little with each element.
 template <int kLanes>
 int LightBands(const BlockedImage<kLanes>& image, int threads) {

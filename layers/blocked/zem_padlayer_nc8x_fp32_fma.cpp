@@ -23,7 +23,7 @@ ZEMErrorCode_ zem_padlayer_nc8x_fp32_fma::ComputeBlocks(ZEMRTResource&, const Bu
                                                         ZEMBuff& to) {
   const NC8xTensorDesc out = ImageOf<8>(to);
   FillFromStream(AsPlanes(ImageOf<8>(*in[0])), AsPlanes(out), top_, left_ * 8, cache_);
-  BlockedKernels<8>::Get().activate(out, out, {0, out.h}, {});  // for the spare lanes
+  ClearSpareLanes(out, {0, out.h});
   return ZEM_OK;
 }
 

@@ -12,7 +12,7 @@ ZEMErrorCode_ zem_tanh_nc8x_fp32_fma::ComputeBlocks(ZEMRTResource& rt, const Buf
   const NC8xTensorDesc out = ImageOf<8>(to);
   ForImageRows(rt, default_thread_cnt_, out, [&](Band rows) {
     GetKernels<PointwiseKernels>().tanh(AsPlanes(ImageOf<8>(*in[0])), AsPlanes(out), rows);
-    BlockedKernels<8>::Get().activate(out, out, rows, {});  // for the spare lanes
+    ClearSpareLanes(out, rows);
   });
   return ZEM_OK;
 }

@@ -8,12 +8,6 @@ namespace {
 // Of the rows of a block that are still in the first cache for their bias and activation.
 constexpr int64_t kStripFloats = 4 * 1024;
 
-// The outputs along one axis whose whole window lies inside the input.
-Band WindowsInside(int outputs, int inputs, int kernel, int stride, int pad, int dilation) {
-  const int64_t starts = inputs - (kernel - 1ll) * dilation;
-  return starts > 0 ? TapsInside(-pad, outputs, stride, starts) : Band{0, 0};
-}
-
 }  // namespace
 
 void DepthwiseExecutor::InitWeight() {
@@ -25,7 +19,7 @@ void DepthwiseExecutor::InitWeight() {
 const float* DepthwiseExecutor::Convolve(const Image& in, const Image& out, Band rows,
                                          const float* weights, const float* bias, float*) const {
   const ConvolutionParams& p = *conv_param_;
-  const Band inner = WindowsInside(out.w, in.w, p.kernel_w, p.stride_w, p.pad_x, p.dilate_x);
+  const Band inner = ColumnsInside(p, in.w, out.w);
   const int64_t weight_row = int64_t{4} * p.kernel_w, x_step = int64_t{4} * p.dilate_x;
   const int64_t y_step = p.dilate_y * in.row_stride();
   for (int64_t y = rows.first; y < rows.end; ++y) {

@@ -81,6 +81,8 @@ struct ConvKernels {
   static const ConvKernels kAvx, kFma, kAvx512;
 };
 inline constexpr int kPointColumns = 48;
+// 3x3 layers of fewer input channels are left to `columns`, others may take `tiles`.
+inline constexpr int kLeastTileInputs = 8;
 
 // Floats that `pack` writes.
 ZEM_ALWAYS_INLINE int64_t PackedSize(int outputs, int64_t products) {

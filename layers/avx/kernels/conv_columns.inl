@@ -80,7 +80,7 @@ void Columns(const ConvJob& j, float* scratch) {
   const int products = j.in.c * 3;
   const int64_t matrix = PackedSize(j.out.c, products);
   float* made = scratch + kDeep * apart;
-  int64_t places[3 * 8];
+  int64_t places[3 * kLeastTileInputs];
   for (int i = 0; i < products; ++i) places[i] = i / 3 * pitch + i % 3;
   for (int y = 0; y < j.out.h; y += kHigh) {
     for (int c = 0; c < j.in.c; ++c) ColumnsInto<I>(j, c, j.first + y, apart, scratch + c * pitch);

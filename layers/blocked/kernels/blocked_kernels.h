@@ -47,6 +47,17 @@ struct PoolAxis {
   int kernel, stride, pad, bordered;
 };
 
+// The outputs along one axis whose whole window lies inside the input. Kernels call it too, so it
+// calls nothing itself.
+ZEM_ALWAYS_INLINE Band WindowsInside(int outputs, int inputs, int kernel, int stride, int pad,
+                                     int dilation = 1) {
+  const int64_t room = int64_t{inputs} + pad - (kernel - 1ll) * dilation - 1;
+  const int64_t bordered = (int64_t{pad} + stride - 1) / stride;
+  const int64_t fitting = room < 0 ? 0 : room / stride + 1;
+  const int first = bordered < outputs ? bordered : outputs;
+  return {first, fitting < first ? first : fitting < outputs ? int(fitting) : outputs};
+}
+
 // An output row or column of a bilinear resize: this much of the second, the rest of the first.
 struct Between {
   int first, second;

@@ -191,19 +191,16 @@ struct Images {
     const PoolAxis axis = across_axis;
     const float area = float(down_axis.kernel) * axis.kernel;
     const int64_t step = int64_t{axis.stride} * L;
-    // These columns have their whole window inside.
-    const int64_t room = int64_t{in.w} + axis.pad - axis.kernel;
-    const int64_t begin = (int64_t{axis.pad} + axis.stride - 1) / axis.stride;
-    const int64_t end = room < 0 ? 0 : room / axis.stride + 1;
+    const Band inside = WindowsInside(out.w, in.w, axis.kernel, axis.stride, axis.pad);
     ForBlocks(out, [&](int b, int block, Ints used) {
       const float* from = in.at(b, block);
       for (int y = rows.first; y < rows.end; ++y) {
         const Span down(down_axis, y, in.h);
-        const bool in_runs = down.repeats == 0 && end - begin >= kPixels;
+        const bool in_runs = down.repeats == 0 && inside.size() >= kPixels;
         float* to = out.at(b, block, y);
         for (int64_t x = 0; x < out.w;) {
-          if (in_runs && x >= begin && x < end) {
-            if (x + kPixels > end) x = end - kPixels;
+          if (in_runs && x >= inside.first && x < inside.end) {
+            if (x + kPixels > inside.end) x = inside.end - kPixels;
             PoolWindows<kAverage, kPixels>(from, in, down, Span(axis, x, in.w), step, area,
                                            to + x * L, used);
             x += kPixels;
