@@ -1,4 +1,4 @@
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/intrinsics.h"
 
 #pragma GCC target("avx2,fma")
