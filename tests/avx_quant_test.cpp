@@ -3,6 +3,7 @@
 
 #include "tests/avx_support.h"
 #include "tests/quant_rows.h"
+#include "zem/engine/zemcontext.h"
 
 // The vector forms of quantised layers, against their plain roads and against their own rules.
 namespace zem::test {
@@ -175,6 +176,26 @@ TEST_F(AvxQuant, Uint8LayersWithoutRoundingGiveTheCodesOfTheirPlainRoads) {
       ExpectBlob(PlainRoad(row, kUint8), OutputOf(row, kUint8), 0);
     }
   }
+}
+
+// Convolutions of codes never make a copy of their input with its border.
+TEST_F(AvxQuant, ConvolutionsOfCodesNeedNoMemoryForTheirBorder) {
+  const auto need = [](ZEMRunningMode_ mode, int kernel) {
+    const Geometry g = {1, 2, 30, 50, 2, kernel, kernel, 1, 1, kernel / 2, kernel / 2, 1, 1, 1};
+    const LayerCase row = {"Convolution",       "",      {Noise(1, 2, 30, 50)}, {},
+                           std::string(100, 0), g.Json()};
+    const Context ctx;
+    const Engine engine(ctx, NetOf(With(row, {{1}, {1}, {1, 1}, {0}, {0}}, true), mode),
+                        row.inputs);
+    EXPECT_EQ(ZEM_OK, engine.create_code());
+    uint64_t bytes = 0;
+    static_cast<ZEMContextInterface*>(ctx.handle())->GetTensorMemCache(bytes);
+    return bytes;
+  };
+  for (const ZEMRunningMode_ mode :
+       {ZEMRUNNINGMODE_C_INT8, kInt8, ZEMRUNNINGMODE_QAT_C_UINT8, kUint8})
+    EXPECT_EQ(need(mode, 1), need(mode, 3)) << mode;
+  EXPECT_LT(need(kWeights, 1), need(kWeights, 3));
 }
 
 TEST_F(AvxQuant, Int8LinearCountsOddCodesAsTheNextEvenWhereItHalves) {
