@@ -178,6 +178,43 @@ TEST_F(AvxQuant, Uint8LayersWithoutRoundingGiveTheCodesOfTheirPlainRoads) {
   }
 }
 
+// Half of the values are ties, which a row's or a tensor's last few round otherwise.
+TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
+  const auto blob = [](int channels, int rows, uint32_t seed) {
+    Blob blob = {1, channels, rows, 171, {}};
+    for (const int code : RandomCodes(channels * rows * blob.w, 0, seed))
+      blob.values.push_back(code / 4 * 2 + 1);
+    return blob;
+  };
+  const Blob x = blob(3, 101, 1), other = blob(3, 101, 2), plane = blob(1, 301, 3);
+  const Scales uint8 = {{1, 1}, {4}, {}, {9, 9}, {20}};
+  const float two = 2 - 1e-5f;  // the step of float pixels is a little longer
+  const struct {
+    ZEMRunningMode_ mode;
+    LayerCase row;
+    ZEMDataType_ host = ZEM_FP32;
+  } cases[] = {
+      {kInt8, With({"ReLU", "0", {x}, {x}}, {{0.5}, {0.25}})},
+      {kInt8, With({"PReLU", "3", {x}, {x}, Floats({0.5, -1, 2})}, {{0.5}, {0.25}})},
+      {kInt8, With({"Concat", "", {x, other}, {x}}, {{0.5, 0.25}, {0.5}})},
+      {kInt8, With({"Eltwise", "1 0", {x, other}, {x}}, {{0.5, 0.25}, {0.25}})},
+      {kInt8, With({"Eltwise", "1 0", {blob(3, 1, 4), x}, {x}}, {{0.5, 0.25}, {0.25}})},
+      {kUint8, Uint8({"Eltwise", "1 0", {x, other}, {x}}, uint8)},
+      {kUint8, Uint8({"Eltwise", "1 0", {x, blob(1, 101, 4)}, {x}}, uint8)},
+      {kUint8,
+       Uint8({"Eltwise", "1 0", {plane, plane}, {plane}}, {{two, two}, {4}, {}, {9, 9}, {20}}),
+       ZEM_FP32_NHWC},
+  };
+  for (const auto& c : cases) {
+    Net net = NetOf(c.row, c.mode);
+    net.input_type = net.output_type = c.host;
+    SCOPED_TRACE(c.row.type + " " + std::to_string(&c - cases));
+    const Blob expected = OutputOf(net, c.row.inputs);
+    for (const int threads : {2, 3, 5})
+      ExpectBlob(expected, OutputOf(net, c.row.inputs, threads), 0);
+  }
+}
+
 // Convolutions of codes never make a copy of their input with its border.
 TEST_F(AvxQuant, ConvolutionsOfCodesNeedNoMemoryForTheirBorder) {
   const auto need = [](ZEMRunningMode_ mode, int kernel) {
