@@ -317,6 +317,73 @@ TEST_F(AvxQuant, Int8LstmSumsExactlyWhereItMustAndStaysFinite) {
   }
 }
 
+double Sigmoid(double x) { return 1 / (1 + std::exp(-x)); }
+
+// The codes of the state have the scale of the output or, in a dynamic net, the one that fits it.
+// Odd inputs and weights of one sign make the largest partial sums.
+TEST_F(AvxQuant, Int8LstmGivesTheSumsOfItsCodes) {
+  constexpr int kInputs = 1101, kUnits = 20, kSteps = 4;
+  constexpr float kInputScale = 500, kOutputScale = 127;
+  std::vector<int> x = RandomCodes(kSteps * kInputs, -128, 1);
+  Blob input = {1, kSteps, 1, kInputs, {}};
+  for (int& code : x) input.values.push_back((code |= 1) / kInputScale);
+  std::vector<int> weights = RandomCodes(4 * kUnits * kInputs, -128, 2);
+  for (size_t i = 0; i < weights.size(); ++i)
+    weights[i] = (i / kInputs % 2 ? 1 : -1) * (127 - std::abs(weights[i]) / 8);
+  const std::vector<int> recurrent = RandomCodes(4 * kUnits * kUnits, -128, 3);
+  const std::vector<float> biases = Noise(1, 1, 1, 8 * kUnits, 4).values;
+  std::vector<float> scales;  // of a unit's input weights and of its recurrent ones
+  for (int unit = 0; unit < kUnits; ++unit)
+    scales.insert(scales.end(), {400.0f + 20 * unit, 100.0f + 3 * unit});
+
+  for (const bool dynamic : {false, true}) {
+    Blob expected = {1, kSteps, 1, kUnits, {}};
+    std::vector<double> state(kUnits), cell(kUnits);
+    for (int step = 0; step < kSteps; ++step) {
+      double state_scale = kOutputScale;
+      if (dynamic && step > 0) {
+        const auto [least, most] = std::ranges::minmax(state);
+        state_scale = 127 / std::max(-least, most);
+      }
+      std::vector<int> codes;
+      for (const double h : state) codes.push_back(std::lround(h * state_scale));
+      for (int unit = 0; unit < kUnits; ++unit) {
+        double gates[4];
+        for (int gate = 0; gate < 4; ++gate) {
+          const int row = gate * kUnits + unit;
+          int64_t of_input = 0, of_state = 0;
+          for (int i = 0; i < kInputs; ++i)
+            of_input += weights[row * kInputs + i] * x[step * kInputs + i];
+          for (int i = 0; i < kUnits; ++i) of_state += recurrent[row * kUnits + i] * codes[i];
+          gates[gate] = of_input / (scales[2 * unit] * kInputScale) +
+                        of_state / (scales[2 * unit + 1] * state_scale) + biases[row] +
+                        biases[4 * kUnits + row];
+        }
+        cell[unit] = Sigmoid(gates[1]) * cell[unit] + Sigmoid(gates[0]) * std::tanh(gates[2]);
+        state[unit] = Sigmoid(gates[3]) * std::tanh(cell[unit]);
+      }
+      expected.values.insert(expected.values.end(), state.begin(), state.end());
+    }
+    LayerCase row = With({"LSTM",
+                          std::to_string(kUnits) + " " + std::to_string(kInputs) + " 1",
+                          {input},
+                          {Row({0})},
+                          Bytes(weights) + Bytes(recurrent) + Floats(biases)},
+                         {{kInputScale}, {kOutputScale}, scales}, true);
+    row.table_keys = std::string(R"("weight_qat_method": "per_channel", "reduce_range": false)") +
+                     (dynamic ? R"(, "dynamic_quantization": true)" : "");
+    for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_C_INT8, kInt8}) {
+      const Blob actual = OutputOf(row, mode);
+      ASSERT_EQ(expected.values.size(), actual.values.size());
+      for (size_t i = 0; i < expected.values.size(); ++i) {
+        // Half a code, and what changes when a state near a tie takes its other code.
+        EXPECT_NEAR(expected.values[i], actual.values[i], 1 / kOutputScale)
+            << "mode " << mode << ", dynamic " << dynamic << ", " << i;
+      }
+    }
+  }
+}
+
 TEST_F(AvxQuant, LstmWithInt8WeightsGivesTheSameBitsInPieces) {
   const LayerCase row = Lstm(13, 12, 7, 0.1);
   const Blob whole = OutputOf(row, kWeights);
