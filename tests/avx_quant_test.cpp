@@ -3,6 +3,7 @@
 
 #include "tests/avx_support.h"
 #include "tests/quant_rows.h"
+#include "zem/engine/zemcontext.h"
 
 // The vector forms of quantised layers, against their plain roads and against their own rules.
 namespace zem::test {
@@ -177,6 +178,63 @@ TEST_F(AvxQuant, Uint8LayersWithoutRoundingGiveTheCodesOfTheirPlainRoads) {
   }
 }
 
+// Half of the values are ties, which a row's or a tensor's last few round otherwise.
+TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
+  const auto blob = [](int channels, int rows, uint32_t seed) {
+    Blob blob = {1, channels, rows, 171, {}};
+    for (const int code : RandomCodes(channels * rows * blob.w, 0, seed))
+      blob.values.push_back(code / 4 * 2 + 1);
+    return blob;
+  };
+  const Blob x = blob(3, 101, 1), other = blob(3, 101, 2), plane = blob(1, 301, 3);
+  const Scales uint8 = {{1, 1}, {4}, {}, {9, 9}, {20}};
+  const float two = 2 - 1e-5f;  // the step of float pixels is a little longer
+  const struct {
+    ZEMRunningMode_ mode;
+    LayerCase row;
+    ZEMDataType_ host = ZEM_FP32;
+  } cases[] = {
+      {kInt8, With({"ReLU", "0", {x}, {x}}, {{0.5}, {0.25}})},
+      {kInt8, With({"PReLU", "3", {x}, {x}, Floats({0.5, -1, 2})}, {{0.5}, {0.25}})},
+      {kInt8, With({"Concat", "", {x, other}, {x}}, {{0.5, 0.25}, {0.5}})},
+      {kInt8, With({"Eltwise", "1 0", {x, other}, {x}}, {{0.5, 0.25}, {0.25}})},
+      {kInt8, With({"Eltwise", "1 0", {blob(3, 1, 4), x}, {x}}, {{0.5, 0.25}, {0.25}})},
+      {kUint8, Uint8({"Eltwise", "1 0", {x, other}, {x}}, uint8)},
+      {kUint8, Uint8({"Eltwise", "1 0", {x, blob(1, 101, 4)}, {x}}, uint8)},
+      {kUint8,
+       Uint8({"Eltwise", "1 0", {plane, plane}, {plane}}, {{two, two}, {4}, {}, {9, 9}, {20}}),
+       ZEM_FP32_NHWC},
+  };
+  for (const auto& c : cases) {
+    Net net = NetOf(c.row, c.mode);
+    net.input_type = net.output_type = c.host;
+    SCOPED_TRACE(c.row.type + " " + std::to_string(&c - cases));
+    const Blob expected = OutputOf(net, c.row.inputs);
+    for (const int threads : {2, 3, 5})
+      ExpectBlob(expected, OutputOf(net, c.row.inputs, threads), 0);
+  }
+}
+
+// Convolutions of codes never make a copy of their input with its border.
+TEST_F(AvxQuant, ConvolutionsOfCodesNeedNoMemoryForTheirBorder) {
+  const auto need = [](ZEMRunningMode_ mode, int kernel) {
+    const Geometry g = {1, 2, 30, 50, 2, kernel, kernel, 1, 1, kernel / 2, kernel / 2, 1, 1, 1};
+    const LayerCase row = {"Convolution",       "",      {Noise(1, 2, 30, 50)}, {},
+                           std::string(100, 0), g.Json()};
+    const Context ctx;
+    const Engine engine(ctx, NetOf(With(row, {{1}, {1}, {1, 1}, {0}, {0}}, true), mode),
+                        row.inputs);
+    EXPECT_EQ(ZEM_OK, engine.create_code());
+    uint64_t bytes = 0;
+    static_cast<ZEMContextInterface*>(ctx.handle())->GetTensorMemCache(bytes);
+    return bytes;
+  };
+  for (const ZEMRunningMode_ mode :
+       {ZEMRUNNINGMODE_C_INT8, kInt8, ZEMRUNNINGMODE_QAT_C_UINT8, kUint8})
+    EXPECT_EQ(need(mode, 1), need(mode, 3)) << mode;
+  EXPECT_LT(need(kWeights, 1), need(kWeights, 3));
+}
+
 TEST_F(AvxQuant, Int8LinearCountsOddCodesAsTheNextEvenWhereItHalves) {
   constexpr int kOutputs = 19;
   const struct {
@@ -255,6 +313,73 @@ TEST_F(AvxQuant, Int8LstmSumsExactlyWhereItMustAndStaysFinite) {
         different += std::fabs(plain.values[i] - actual.values[i]) > 1e-5;
       }
       EXPECT_LE(different, 1) << keys;
+    }
+  }
+}
+
+double Sigmoid(double x) { return 1 / (1 + std::exp(-x)); }
+
+// The codes of the state have the scale of the output or, in a dynamic net, the one that fits it.
+// Odd inputs and weights of one sign make the largest partial sums.
+TEST_F(AvxQuant, Int8LstmGivesTheSumsOfItsCodes) {
+  constexpr int kInputs = 1101, kUnits = 20, kSteps = 4;
+  constexpr float kInputScale = 500, kOutputScale = 127;
+  std::vector<int> x = RandomCodes(kSteps * kInputs, -128, 1);
+  Blob input = {1, kSteps, 1, kInputs, {}};
+  for (int& code : x) input.values.push_back((code |= 1) / kInputScale);
+  std::vector<int> weights = RandomCodes(4 * kUnits * kInputs, -128, 2);
+  for (size_t i = 0; i < weights.size(); ++i)
+    weights[i] = (i / kInputs % 2 ? 1 : -1) * (127 - std::abs(weights[i]) / 8);
+  const std::vector<int> recurrent = RandomCodes(4 * kUnits * kUnits, -128, 3);
+  const std::vector<float> biases = Noise(1, 1, 1, 8 * kUnits, 4).values;
+  std::vector<float> scales;  // of a unit's input weights and of its recurrent ones
+  for (int unit = 0; unit < kUnits; ++unit)
+    scales.insert(scales.end(), {400.0f + 20 * unit, 100.0f + 3 * unit});
+
+  for (const bool dynamic : {false, true}) {
+    Blob expected = {1, kSteps, 1, kUnits, {}};
+    std::vector<double> state(kUnits), cell(kUnits);
+    for (int step = 0; step < kSteps; ++step) {
+      double state_scale = kOutputScale;
+      if (dynamic && step > 0) {
+        const auto [least, most] = std::ranges::minmax(state);
+        state_scale = 127 / std::max(-least, most);
+      }
+      std::vector<int> codes;
+      for (const double h : state) codes.push_back(std::lround(h * state_scale));
+      for (int unit = 0; unit < kUnits; ++unit) {
+        double gates[4];
+        for (int gate = 0; gate < 4; ++gate) {
+          const int row = gate * kUnits + unit;
+          int64_t of_input = 0, of_state = 0;
+          for (int i = 0; i < kInputs; ++i)
+            of_input += weights[row * kInputs + i] * x[step * kInputs + i];
+          for (int i = 0; i < kUnits; ++i) of_state += recurrent[row * kUnits + i] * codes[i];
+          gates[gate] = of_input / (scales[2 * unit] * kInputScale) +
+                        of_state / (scales[2 * unit + 1] * state_scale) + biases[row] +
+                        biases[4 * kUnits + row];
+        }
+        cell[unit] = Sigmoid(gates[1]) * cell[unit] + Sigmoid(gates[0]) * std::tanh(gates[2]);
+        state[unit] = Sigmoid(gates[3]) * std::tanh(cell[unit]);
+      }
+      expected.values.insert(expected.values.end(), state.begin(), state.end());
+    }
+    LayerCase row = With({"LSTM",
+                          std::to_string(kUnits) + " " + std::to_string(kInputs) + " 1",
+                          {input},
+                          {Row({0})},
+                          Bytes(weights) + Bytes(recurrent) + Floats(biases)},
+                         {{kInputScale}, {kOutputScale}, scales}, true);
+    row.table_keys = std::string(R"("weight_qat_method": "per_channel", "reduce_range": false)") +
+                     (dynamic ? R"(, "dynamic_quantization": true)" : "");
+    for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_C_INT8, kInt8}) {
+      const Blob actual = OutputOf(row, mode);
+      ASSERT_EQ(expected.values.size(), actual.values.size());
+      for (size_t i = 0; i < expected.values.size(); ++i) {
+        // Half a code, and what changes when a state near a tie takes its other code.
+        EXPECT_NEAR(expected.values[i], actual.values[i], 1 / kOutputScale)
+            << "mode " << mode << ", dynamic " << dynamic << ", " << i;
+      }
     }
   }
 }

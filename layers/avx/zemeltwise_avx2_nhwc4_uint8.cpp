@@ -1,6 +1,6 @@
 #include "zem/layers/avx/zemeltwise_avx2_nhwc4_uint8.h"
 
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "zem/config/instruction_sets.h"
 
 namespace zem {

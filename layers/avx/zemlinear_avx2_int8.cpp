@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/quantize.h"
 #include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"

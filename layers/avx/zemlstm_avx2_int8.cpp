@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/cells.h"
-#include "layers/avx/kernels/codes.h"
 #include "layers/avx/kernels/kernel_sets.h"
 #include "layers/cpu/plain_gates.h"
 #include "layers/cpu/recurrent.h"

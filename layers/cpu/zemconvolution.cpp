@@ -126,7 +126,8 @@ ZEMErrorCode_ ZEMConvolution::GetCalcResourceRequirement(std::shared_ptr<ZEMRTRe
     ZEM_LOG(kLogError, kTag, "GetCalcResourceRequirement failed, ret:%d", code);
     return code;
   }
-  if (!has_border() || !pad_tensor_) return ZEM_OK;
+  // Forms for 8-bit codes add the border to the strips that they read.
+  if (!has_border() || !pad_tensor_ || is_int8_layer_) return ZEM_OK;
 
   code = RequireTensor(*pad_tensor_, BorderedSize(inputs[0]->dim()), perfer_input_data_type(),
                        requirement);

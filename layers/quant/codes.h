@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "core/bands.h"
 #include "zem/core/zembuff_proxy.h"
 #include "zem/net/zemlayer.h"
 
@@ -38,6 +39,45 @@ void ForEachRowPair(const A& a, const B& b, Work work) {
       for (int64_t y = 0; y < a.h; ++y) work(from + y * a.row_stride, to + y * b.row_stride);
     }
   }
+}
+
+// A band of a view's rows.
+template <class View>
+View RowsOf(View view, Band rows) {
+  view.data += rows.first * view.row_stride;
+  view.h = rows.size();
+  return view;
+}
+inline ZEMBuffNhwcFp32Proxy RowsOf(ZEMBuffNhwcFp32Proxy view, Band rows) {
+  view.data += int64_t{rows.first} * view.w * view.c;
+  view.h = rows.size();
+  return view;
+}
+
+// Bands for a step that does little with each element: one in modes whose layers don't share rows.
+inline int LightBands(const ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size) {
+  const double vectors = size.n / 8.0 * size.c * size.h * size.w;
+  return rt.shares_rows() ? BandsFor(vectors, layer.default_thread_cnt(), kLeastLightWork) : 1;
+}
+
+// work(rows) for those bands, which begin at multiples of `step`.
+template <typename Work>
+void ForCodeRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size,
+                 const Work& work, int step = 1) {
+  const int bands = LightBands(rt, layer, size);
+  ForBands(rt, bands, [&](int band) {
+    const Band rows = PartOf({0, size.h}, step, band, bands);
+    if (rows.size() > 0) work(rows);
+  });
+}
+
+// The same for steps that take all pixels as one run, in eights, and may round the last few
+// otherwise: every band but the last has whole eights.
+template <typename Work>
+void ForPixelRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size,
+                  const Work& work) {
+  if (size.n != 1) return work(Band{0, size.h});
+  ForCodeRows(rt, layer, size, work, 8);
 }
 
 // Whether there are `count` scales that one can divide by.

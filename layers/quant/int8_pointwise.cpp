@@ -36,6 +36,14 @@ ZEMErrorCode_ Int8Pointwise<Plain>::Check(const ZEMTensor& input) const {
 }
 
 template <class Plain>
+void Int8Pointwise<Plain>::Map(ZEMRTResource& rt, ZEMBuff& in, ZEMBuff& out) const {
+  const ZEMBuffInt8Proxy from = Int8View(in);
+  const ZEMBuffInt8Proxy to = Int8View(out);
+  ForCodeRows(rt, *this, from,
+              [&](Band rows) { MapCodes(tables_, RowsOf(from, rows), RowsOf(to, rows)); });
+}
+
+template <class Plain>
 ZEMErrorCode_ Int8Pointwise<Plain>::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                             Tensors& inputs, Tensors& outputs) {
   ZEMErrorCode_ code = shape_only ? ZEM_OK : Check(*inputs[0]);
@@ -45,7 +53,7 @@ ZEMErrorCode_ Int8Pointwise<Plain>::Forward(std::shared_ptr<ZEMRTResource> rt, b
   code =
       this->GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_INT8, inputs, outputs, in, out);
   if (code != ZEM_OK) ZEM_LOG_AT(kLogError, this->log_place(), "gen data failed, ret:%d", code);
-  if (code == ZEM_OK && !shape_only) MapCodes(tables_, *in, *out);
+  if (code == ZEM_OK && !shape_only) Map(*rt, *in, *out);
   return code;
 }
 
@@ -61,7 +69,7 @@ ZEMErrorCode_ Int8Pointwise<Plain>::ForwardInplace(std::shared_ptr<ZEMRTResource
     ZEM_LOG_AT(kLogError, this->log_place(), "gen data failed, layer name:%s ret:%d",
                this->name_.c_str(), code);
   }
-  if (code == ZEM_OK && !shape_only) MapCodes(tables_, *buff, *buff);
+  if (code == ZEM_OK && !shape_only) Map(*rt, *buff, *buff);
   return code;
 }
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/quant/pair_sums.h"
 #include "layers/quant/sse2_pairs.h"
 #include "zem/config/instruction_sets.h"

@@ -48,13 +48,14 @@ ZEMErrorCode_ ZEMConcatINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sha
     const Planes in(*buff);
     const Planes place = out.Part(axis_, offset, in.extents[axis_]);
     offset += in.extents[axis_];
-    if (input_scale_[i] == output_scale_[0]) {
-      CopyPlanes(place, in);
-    } else {
-      ForEachRowPair(Int8View(*buff), ViewOf(place), [&](const int8_t* from, int8_t* to) {
-        tables_[i].Map(from, to, in.extents[kWidth]);
+    ForCodeRows(*rt, *this, ViewOf(in), [&](Band rows) {
+      const Planes from = in.Part(kHeight, rows.first, rows.size());
+      const Planes to = place.Part(kHeight, rows.first, rows.size());
+      if (input_scale_[i] == output_scale_[0]) return CopyPlanes(to, from);
+      ForEachRowPair(ViewOf(from), ViewOf(to), [&](const int8_t* codes, int8_t* mapped) {
+        tables_[i].Map(codes, mapped, in.extents[kWidth]);
       });
-    }
+    });
   }
   if (offset < out.extents[axis_]) {
     const ZEMBuffInt8Proxy rest = ViewOf(out.Part(axis_, offset, out.extents[axis_] - offset));

@@ -5,7 +5,7 @@
 
 #include "core/bands.h"
 #include "layers/avx/conv_state.h"
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/strip_plan.h"
 #include "layers/cpu/windows.h"
 #include "layers/quant/codes.h"

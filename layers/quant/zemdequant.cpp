@@ -1,5 +1,8 @@
 #include "zem/layers/quant/zemdequant.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "layers/quant/node_steps.h"
 #include "zem/layers/quant/zemquantize.h"
 
@@ -8,11 +11,27 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMDequant";
 
-void DequantizeRun(const ZEMBuffNhwc4UInt8Proxy& view, const uint8_t* codes, int64_t step,
-                   float* __restrict out, int count) {
-  const float scale = view.scale;
-  const int zero = view.zero_point;
-  for (int i = 0; i < count; ++i) out[i] = (codes[i * step] - zero) * scale;
+// Row y of every plane. Four channels are read as words, so that several pixels are computed at a
+// time.
+void DequantizeRow(const ZEMBuffNhwc4UInt8Proxy& codes, const ZEMBuffFp32Proxy& planes, int b,
+                   int y) {
+  constexpr int kPiece = 128;
+  const float scale = codes.scale;
+  const int zero = codes.zero_point;
+  const uint8_t* row = codes.data + b * codes.batch_stride + y * codes.row_stride;
+  for (int first = 0; first < codes.c; first += 4) {
+    for (int64_t left = 0; left < codes.w; left += kPiece) {
+      const int count = static_cast<int>(std::min<int64_t>(kPiece, codes.w - left));
+      uint32_t words[kPiece];
+      for (int x = 0; x < count; ++x)
+        std::memcpy(&words[x], row + (left + x) * codes.pixel_stride + first, 4);
+      for (int i = 0; i < std::min(4, codes.c - first); ++i) {
+        float* __restrict to = planes.row(b, first + i, y) + left;
+        for (int x = 0; x < count; ++x)
+          to[x] = (static_cast<int>(words[x] >> 8 * i & 255) - zero) * scale;
+      }
+    }
+  }
 }
 
 }  // namespace
@@ -35,7 +54,12 @@ ZEMErrorCode_ ZEMDequant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
   ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireInt8Scales(*this, 1, 0, kTag);
   if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
   if (code != ZEM_OK || shape_only) return code;
-  return Dequantize(Int8View(*in), Fp32View(*out), input_scale_[0]);
+  const ZEMBuffInt8Proxy from = Int8View(*in);
+  const ZEMBuffFp32Proxy to = Fp32View(*out);
+  ForCodeRows(*rt, *this, from, [&](Band rows) {
+    Dequantize(RowsOf(from, rows), RowsOf(to, rows), input_scale_[0]);
+  });
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMU8Dequant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -48,9 +72,14 @@ ZEMErrorCode_ ZEMU8Dequant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shap
   const ZEMBuffNhwc4UInt8Proxy codes =
       Uint8View(*in, output_scale_[0], output_uint8_zero_point_[0]);
   float* values = NhwcView(*out).data;
-  for (int64_t i = 0; i < int64_t{codes.n} * codes.h * codes.w; ++i) {
-    DequantizeRun(codes, codes.data + i * codes.pixel_stride, 1, values + i * codes.c, codes.c);
-  }
+  ForPixelRows(*rt, *this, codes, [&](Band rows) {
+    const int64_t end = int64_t{codes.n} * rows.end * codes.w;
+    for (int64_t i = int64_t{rows.first} * codes.w; i < end; ++i) {
+      const uint8_t* pixel = codes.data + i * codes.pixel_stride;
+      float* __restrict to = values + i * codes.c;
+      for (int ch = 0; ch < codes.c; ++ch) to[ch] = (pixel[ch] - codes.zero_point) * codes.scale;
+    }
+  });
   return ZEM_OK;
 }
 
@@ -65,14 +94,11 @@ ZEMErrorCode_ ZEMDequant_NHWC4_U8_To_NCHW_FP32::Forward(std::shared_ptr<ZEMRTRes
   const ZEMBuffNhwc4UInt8Proxy codes =
       Uint8View(*in, output_scale_[0], output_uint8_zero_point_[0]);
   const ZEMBuffFp32Proxy planes = Fp32View(*out);
-  for (int b = 0; b < codes.n; ++b) {
-    for (int y = 0; y < codes.h; ++y) {
-      const uint8_t* row = codes.data + b * codes.batch_stride + y * codes.row_stride;
-      for (int ch = 0; ch < codes.c; ++ch) {
-        DequantizeRun(codes, row + ch, codes.pixel_stride, planes.row(b, ch, y), codes.w);
-      }
+  ForCodeRows(*rt, *this, codes, [&](Band rows) {
+    for (int b = 0; b < codes.n; ++b) {
+      for (int y = rows.first; y < rows.end; ++y) DequantizeRow(codes, planes, b, y);
     }
-  }
+  });
   return ZEM_OK;
 }
 

@@ -56,7 +56,11 @@ ZEMErrorCode_ ZEMEltwiseNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, b
   code = OpenToWrite(ZEM_NHWC4_UINT8, *outputs[0], buff, log_place());
   if (code != ZEM_OK) return code;
   if (in[1].c < in[0].c) std::swap(in[0], in[1]);
-  AddCodes(in[0], in[1], Uint8View(*buff, output_scale_[0], output_uint8_zero_point_[0]));
+  const ZEMBuffNhwc4UInt8Proxy out =
+      Uint8View(*buff, output_scale_[0], output_uint8_zero_point_[0]);
+  ForPixelRows(*rt, *this, out, [&](Band rows) {
+    AddCodes(RowsOf(in[0], rows), RowsOf(in[1], rows), RowsOf(out, rows));
+  });
   return ZEM_OK;
 }
 
@@ -70,7 +74,7 @@ void ZEMEltwiseNhwc4UInt8::AddCodes(const ZEMBuffNhwc4UInt8Proxy& a,
   const uint8_t* from_a = a.data;
   const uint8_t* from_b = b.data;
   uint8_t* __restrict to = out.data;
-  const int64_t size = out.n * out.batch_stride;
+  const int64_t size = int64_t{out.n} * out.h * out.row_stride;
   const int64_t pixel = out.pixel_stride;
   if (a.c == b.c) {
     for (int64_t i = 0; i < size; ++i) to[i] = add(from_a[i], from_b[i]);

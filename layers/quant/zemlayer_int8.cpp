@@ -39,8 +39,8 @@ void ZEMLayerINT8::GenerateFp32Data(ZEMRTResource& rt, const ZEMLayer::Tensors& 
   }
 }
 
-ZEMErrorCode_ ZEMLayerINT8::DequantizeInputs(const ZEMLayer::Tensors& inputs,
-                                             const std::vector<float>& scales) {
+ZEMErrorCode_ ZEMLayerINT8::DequantizeInputs(ZEMRTResource& rt, const ZEMLayer& layer,
+                                             const ZEMLayer::Tensors& inputs) {
   for (size_t i = 0; i < fp32_inputs_.size(); ++i) {
     std::shared_ptr<ZEMBuff> buff;
     const ZEMErrorCode_ code = inputs[i]->GetDataBuff2Read(ZEM_INT8, buff);
@@ -48,18 +48,27 @@ ZEMErrorCode_ ZEMLayerINT8::DequantizeInputs(const ZEMLayer::Tensors& inputs,
       ZEM_LOG(kLogError, kTag, "gen buff to read failed, ret:%d", code);
       return code;
     }
-    Dequantize(Int8View(*buff), fp32_inputs_[i], scales[i]);
+    const ZEMBuffInt8Proxy codes = Int8View(*buff);
+    ForCodeRows(rt, layer, codes, [&](Band rows) {
+      Dequantize(RowsOf(codes, rows), RowsOf(fp32_inputs_[i], rows), layer.input_scale()[i]);
+    });
   }
   return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMLayerINT8::QuantizeOutputs(const ZEMLayer::Tensors& outputs,
-                                            const std::vector<float>& scales) {
+ZEMErrorCode_ ZEMLayerINT8::QuantizeOutputs(ZEMRTResource& rt, const ZEMLayer& layer,
+                                            const ZEMLayer::Tensors& outputs) {
   std::shared_ptr<ZEMBuff> buff;
   const ZEMErrorCode_ code = outputs[0]->GetDataBuff2Write(ZEM_INT8, buff);
-  if (code == ZEM_OK) return Quantize(fp32_output_, Int8View(*buff), scales[0]);
-  ZEM_LOG(kLogError, kTag, "gen buff to write failed, ret:%d", code);
-  return code;
+  if (code != ZEM_OK) {
+    ZEM_LOG(kLogError, kTag, "gen buff to write failed, ret:%d", code);
+    return code;
+  }
+  const ZEMBuffInt8Proxy codes = Int8View(*buff);
+  ForCodeRows(rt, layer, codes, [&](Band rows) {
+    Quantize(RowsOf(fp32_output_, rows), RowsOf(codes, rows), layer.output_scale()[0]);
+  });
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMLayerINT8::EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
@@ -71,15 +80,15 @@ ZEMErrorCode_ ZEMLayerINT8::EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEM
   if (code != ZEM_OK) ZEM_LOG_AT(kLogError, place, "gen data failed, ret:%d", code);
   if (code != ZEM_OK || shape_only) return code;
   GenerateFp32Data(*rt, inputs, outputs);
-  code = DequantizeInputs(inputs, layer.input_scale());
+  code = DequantizeInputs(*rt, layer, inputs);
   if (code != ZEM_OK)
     ZEM_LOG_AT(kLogError, place, "int8 dequantize to fp32 data failed, ret:%d", code);
   return code;
 }
 
-ZEMErrorCode_ ZEMLayerINT8::LeaveFp32(ZEMLayer& layer, const ZEMLayer::Tensors& outputs,
-                                      const LogPlace& place) {
-  const ZEMErrorCode_ code = QuantizeOutputs(outputs, layer.output_scale());
+ZEMErrorCode_ ZEMLayerINT8::LeaveFp32(ZEMLayer& layer, ZEMRTResource& rt,
+                                      const ZEMLayer::Tensors& outputs, const LogPlace& place) {
+  const ZEMErrorCode_ code = QuantizeOutputs(rt, layer, outputs);
   if (code != ZEM_OK)
     ZEM_LOG_AT(kLogError, place, "fp32 quantize to int8 data failed, ret:%d", code);
   return code;
@@ -94,14 +103,13 @@ void CodeTable::Map(const int8_t* in, int8_t* out, int64_t count) const {
   for (int64_t i = 0; i < count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
 }
 
-void MapCodes(const std::vector<CodeTable>& tables, ZEMBuff& in, ZEMBuff& out) {
-  const ZEMBuffInt8Proxy from = Int8View(in);
-  int8_t* const to = Int8View(out).data;
-  for (int64_t plane = 0; plane < int64_t{from.n} * from.c; ++plane) {
-    const CodeTable& table = tables[tables.size() == 1 ? 0 : plane % from.c];
-    for (int y = 0; y < from.h; ++y) {
-      const int64_t row = plane * from.plane_stride + y * from.row_stride;
-      table.Map(from.data + row, to + row, from.w);
+void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
+              const ZEMBuffInt8Proxy& out) {
+  for (int64_t plane = 0; plane < int64_t{in.n} * in.c; ++plane) {
+    const CodeTable& table = tables[tables.size() == 1 ? 0 : plane % in.c];
+    for (int y = 0; y < in.h; ++y) {
+      const int64_t row = plane * in.plane_stride + y * in.row_stride;
+      table.Map(in.data + row, out.data + row, in.w);
     }
   }
 }

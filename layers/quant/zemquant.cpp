@@ -36,7 +36,11 @@ ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_on
     }
     output_scale_ = input_scale_;
   }
-  return Quantize(Fp32View(*in), Int8View(*out), input_scale_[0]);
+  const ZEMBuffFp32Proxy from = Fp32View(*in);
+  const ZEMBuffInt8Proxy to = Int8View(*out);
+  ForCodeRows(*rt, *this, from,
+              [&](Band rows) { Quantize(RowsOf(from, rows), RowsOf(to, rows), input_scale_[0]); });
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMU8Quant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -46,9 +50,13 @@ ZEMErrorCode_ ZEMU8Quant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
   ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireUint8Scales(*this, 1, 0, kTag);
   if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
   if (code != ZEM_OK || shape_only) return code;
-  return StaticQuantizeToUInt8(static_cast<ZEMBuffNhwcFp32*>(in.get()),
-                               static_cast<ZEMBuffNhwc4UInt8*>(out.get()),
-                               input_uint8_zero_point_[0], input_scale_[0]);
+  const ZEMBuffNhwcFp32Proxy from = NhwcView(*in);
+  const ZEMBuffNhwc4UInt8Proxy to = Uint8View(*out);
+  ForPixelRows(*rt, *this, from, [&](Band rows) {
+    StaticQuantizeToUInt8(RowsOf(from, rows), RowsOf(to, rows), input_uint8_zero_point_[0],
+                          input_scale_[0]);
+  });
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::Forward(std::shared_ptr<ZEMRTResource> rt,
@@ -59,9 +67,13 @@ ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::Forward(std::shared_ptr<ZEMRTResou
   ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireUint8Scales(*this, 1, 0, kTag);
   if (code == ZEM_OK) code = PrepareNode(*this, rt, shape_only, inputs, outputs, in, out, kTag);
   if (code != ZEM_OK || shape_only) return code;
-  return StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(static_cast<ZEMBuffFp32*>(in.get()),
-                                                 static_cast<ZEMBuffNhwc4UInt8*>(out.get()),
-                                                 input_uint8_zero_point_[0], input_scale_[0]);
+  const ZEMBuffFp32Proxy from = Fp32View(*in);
+  const ZEMBuffNhwc4UInt8Proxy to = Uint8View(*out);
+  ForCodeRows(*rt, *this, from, [&](Band rows) {
+    StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(RowsOf(from, rows), RowsOf(to, rows),
+                                            input_uint8_zero_point_[0], input_scale_[0]);
+  });
+  return ZEM_OK;
 }
 
 }  // namespace zem

@@ -64,8 +64,12 @@ ZEMErrorCode_ StatisticsRange(std::shared_ptr<ZEMTensor>& tensor, float& scale) 
 
 ZEMErrorCode_ StaticQuantizeToUInt8(ZEMBuffNhwcFp32* src, ZEMBuffNhwc4UInt8* dst,
                                     uint8_t zero_point, float scale) {
-  const ZEMBuffNhwcFp32Proxy in = NhwcView(*src);
-  const ZEMBuffNhwc4UInt8Proxy out = Uint8View(*dst);
+  return StaticQuantizeToUInt8(NhwcView(*src), Uint8View(*dst), zero_point, scale);
+}
+
+ZEMErrorCode_ StaticQuantizeToUInt8(const ZEMBuffNhwcFp32Proxy& in,
+                                    const ZEMBuffNhwc4UInt8Proxy& out, uint8_t zero_point,
+                                    float scale) {
   if (UseAvx2()) return StaticQuantizeToUInt8AVX2(in, out, zero_point, scale);
   const float step = scale + kUint8StepEpsilon;
   const int64_t pixels = int64_t{out.n} * out.h * out.w;
@@ -80,8 +84,13 @@ ZEMErrorCode_ StaticQuantizeToUInt8(ZEMBuffNhwcFp32* src, ZEMBuffNhwc4UInt8* dst
 
 ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(ZEMBuffFp32* src, ZEMBuffNhwc4UInt8* dst,
                                                       uint8_t zero_point, float scale) {
-  const ZEMBuffFp32Proxy in = Fp32View(*src);
-  const ZEMBuffNhwc4UInt8Proxy out = Uint8View(*dst);
+  return StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(Fp32View(*src), Uint8View(*dst), zero_point,
+                                                 scale);
+}
+
+ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(const ZEMBuffFp32Proxy& in,
+                                                      const ZEMBuffNhwc4UInt8Proxy& out,
+                                                      uint8_t zero_point, float scale) {
   // Four channels of a piece of a row are gathered in words: that is computed several pixels at a
   // time, single bytes far apart are not.
   constexpr int kPiece = 128;
@@ -94,9 +103,11 @@ ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(ZEMBuffFp32* src, ZEMBuffN
           uint32_t words[kPiece] = {};
           for (int i = 0; i < std::min(4, in.c - first); ++i) {
             const float* from = in.row(b, first + i, y) + left;
-            for (int x = 0; x < count; ++x) {
-              words[x] |= uint32_t(RoundWithin(from[x] / scale + zero_point, 0, 255)) << 8 * i;
-            }
+            // In a loop of their own: together with the next, they are computed one by one.
+            uint32_t codes[kPiece];
+            for (int x = 0; x < count; ++x)
+              codes[x] = RoundWithin(from[x] / scale + zero_point, 0, 255);
+            for (int x = 0; x < count; ++x) words[x] |= codes[x] << 8 * i;
           }
           for (int x = 0; x < count; ++x) {
             std::memcpy(row + (left + x) * out.pixel_stride + first, &words[x], 4);

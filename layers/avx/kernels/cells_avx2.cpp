@@ -1,5 +1,5 @@
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/cells.h"
-#include "layers/avx/kernels/codes.h"
 #include "layers/avx/kernels/intrinsics.h"
 #include "layers/avx/kernels/quantize.h"
 

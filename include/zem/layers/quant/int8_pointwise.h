@@ -22,6 +22,7 @@ class ZEM_API Int8Pointwise : public Int8Form<Plain> {
 
  private:
   ZEMErrorCode_ Check(const ZEMTensor& input) const;
+  void Map(ZEMRTResource& rt, ZEMBuff& in, ZEMBuff& out) const;
 
   std::vector<CodeTable> tables_;
 };

@@ -15,22 +15,18 @@ class ZEM_API ZEMConvolutionINT8 : public Int8Form<ZEMConvolution> {
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
 
- protected:
-  // All is checked and prepared; `in` has no border. Other forms replace this.
-  virtual void ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
-                            const ZEMBuffInt8Proxy& out);
+ private:
+  ZEMErrorCode_ ReadCodes(std::istream& weights);
+  ZEMErrorCode_ QuantizeFloats(std::istream& weights);
+  ByteConvolution::Source source() const;
+  // All is checked and prepared; `in` has no border.
+  void ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in, const ZEMBuffInt8Proxy& out);
 
   int input_channel_ = 0;            // of all groups
   std::vector<int8_t> weight_int8_;  // in the order of the file
   std::vector<int32_t> bias_int32_;  // zeros for a layer without biases
   std::vector<float> divisors_;      // of each output channel: its weights' scale times the input's
   PairConvolution core_;
-
- private:
-  ZEMErrorCode_ ReadCodes(std::istream& weights);
-  ZEMErrorCode_ QuantizeFloats(std::istream& weights);
-  ByteConvolution::Source source() const;
-
   ByteConvolution bytes_;
 };
 

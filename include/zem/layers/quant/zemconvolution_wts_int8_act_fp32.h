@@ -17,9 +17,8 @@ class ZEM_API ZEMConvolutionWtsInt8ActFp32 : public ZEMConvolution {
   // what they load.
   static constexpr int kExpanded = 16;
 
-  // All is checked and prepared; `in` has its border. Other forms replace this.
-  virtual void ComputeFromCodes(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in,
-                                const ZEMBuffFp32Proxy& out);
+  // All is checked and prepared; `in` has its border.
+  void ComputeFromCodes(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
   std::vector<int8_t> weight_int8_;  // in the order of the file, and kSpareWeights
 

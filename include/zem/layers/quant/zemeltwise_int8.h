@@ -10,6 +10,9 @@ class ZEM_API ZEMEltwiseINT8 : public Int8Form<ZEMEltwise> {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
+
+ private:
+  std::vector<std::vector<ZEMBuffFp32Proxy>> band_inputs_;
 };
 
 }  // namespace zem

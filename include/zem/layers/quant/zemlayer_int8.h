@@ -16,9 +16,10 @@ class ZEM_API ZEMLayerINT8 {
   // Shadows in the sizes of all inputs and of the first output, laid out as fp32 buffers are.
   void GenerateFp32Data(ZEMRTResource& rt, const ZEMLayer::Tensors& inputs,
                         const ZEMLayer::Tensors& outputs);
-  // `scales` has one for each input.
-  ZEMErrorCode_ DequantizeInputs(const ZEMLayer::Tensors& inputs, const std::vector<float>& scales);
-  ZEMErrorCode_ QuantizeOutputs(const ZEMLayer::Tensors& outputs, const std::vector<float>& scales);
+  ZEMErrorCode_ DequantizeInputs(ZEMRTResource& rt, const ZEMLayer& layer,
+                                 const ZEMLayer::Tensors& inputs);
+  ZEMErrorCode_ QuantizeOutputs(ZEMRTResource& rt, const ZEMLayer& layer,
+                                const ZEMLayer::Tensors& outputs);
 
   // A whole Forward of a layer whose inputs have been checked: compute() makes fp32_output_ of
   // fp32_inputs_ and answers a code.
@@ -29,7 +30,7 @@ class ZEM_API ZEMLayerINT8 {
     ZEMErrorCode_ code = EnterFp32(layer, rt, shape_only, inputs, outputs, place);
     if (code != ZEM_OK || shape_only) return code;
     code = compute();
-    return code == ZEM_OK ? LeaveFp32(layer, outputs, place) : code;
+    return code == ZEM_OK ? LeaveFp32(layer, *rt, outputs, place) : code;
   }
 
   std::vector<ZEMBuffFp32Proxy> fp32_inputs_;
@@ -39,7 +40,8 @@ class ZEM_API ZEMLayerINT8 {
   ZEMErrorCode_ EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
                           bool shape_only, ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs,
                           const LogPlace& place);
-  ZEMErrorCode_ LeaveFp32(ZEMLayer& layer, const ZEMLayer::Tensors& outputs, const LogPlace& place);
+  ZEMErrorCode_ LeaveFp32(ZEMLayer& layer, ZEMRTResource& rt, const ZEMLayer::Tensors& outputs,
+                          const LogPlace& place);
 };
 
 // The int8 form of a plain class.
@@ -73,7 +75,8 @@ class ZEM_API CodeTable {
   std::array<int8_t, kSize> codes_;  // by the code's byte
 };
 
-// One table serves all channels, else each has its own. In place both buffers are the same.
-ZEM_API void MapCodes(const std::vector<CodeTable>& tables, ZEMBuff& in, ZEMBuff& out);
+// One table serves all channels, else each has its own. In place both views are the same.
+ZEM_API void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
+                      const ZEMBuffInt8Proxy& out);
 
 }  // namespace zem

@@ -31,8 +31,14 @@ ZEM_API ZEMErrorCode_ StatisticsRange(const float* data, int count, float& scale
 // Spare channels become 0.
 ZEM_API ZEMErrorCode_ StaticQuantizeToUInt8(ZEMBuffNhwcFp32* src, ZEMBuffNhwc4UInt8* dst,
                                             uint8_t zero_point, float scale);
+ZEM_API ZEMErrorCode_ StaticQuantizeToUInt8(const ZEMBuffNhwcFp32Proxy& src,
+                                            const ZEMBuffNhwc4UInt8Proxy& dst, uint8_t zero_point,
+                                            float scale);
 ZEM_API ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(ZEMBuffFp32* src,
                                                               ZEMBuffNhwc4UInt8* dst,
+                                                              uint8_t zero_point, float scale);
+ZEM_API ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(const ZEMBuffFp32Proxy& src,
+                                                              const ZEMBuffNhwc4UInt8Proxy& dst,
                                                               uint8_t zero_point, float scale);
 
 }  // namespace zem

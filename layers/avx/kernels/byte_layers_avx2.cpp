@@ -1,4 +1,4 @@
-#include "layers/avx/kernels/codes.h"
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/intrinsics.h"
 
 #pragma GCC target("avx2,fma")
@@ -157,7 +157,7 @@ void EltwiseAddNhwc4UInt8KernelAVX2(const ZEMBuffNhwc4UInt8Proxy& a,
                                     const ZEMBuffNhwc4UInt8Proxy& out, bool broadcast) {
   const Addend first(a, out), second(b, out);
   const int zero_point = out.zero_point;
-  const int64_t size = out.n * out.batch_stride, pixel = out.pixel_stride;
+  const int64_t size = int64_t{out.n} * out.h * out.row_stride, pixel = out.pixel_stride;
   const uint8_t *from_a = a.data, *from_b = b.data;
   uint8_t* to = out.data;
   if (!broadcast) {
