@@ -14,20 +14,21 @@ typedef struct Picture {
   unsigned char* pixels;
 } Picture;
 
-/* The library tells a lot. Its last error is worth reading when a call fails. */
-static char last_error[512];
+/* The library tells a lot. When a call fails, its first error says why, the others only where. */
+static char first_error[512];
 
 static void keep_error(int level, const char* line) {
-  if (level >= 3) snprintf(last_error, sizeof(last_error), "%s", line);
+  if (level >= 3 && !first_error[0]) snprintf(first_error, sizeof(first_error), "%s", line);
 }
 
 static void fail(const char* what, int code) {
-  fprintf(stderr, "%s failed (%d)\n%s", what, code, last_error);
+  fprintf(stderr, "%s failed (%d)\n%s", what, code, first_error);
   exit(1);
 }
 
 static void check(const char* what, ZEMErrorCode_ code) {
   if (code != ZEM_OK) fail(what, code);
+  first_error[0] = 0;
 }
 
 static Picture new_picture(int width, int height) {
