@@ -218,7 +218,7 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4D3D(int32_t thread_count, int32_t gpu_inde
 ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_** out);
 
 /* Makes a context for one device. On failure the handle becomes null; it stays unwritten only when
- * the library is disabled (20). 3: the device is missing; for Direct3D that is 18.
+ * the library is disabled (20). A missing device is 3 for CUDA and OpenCL, 18 for the others.
  * After fork() the child must neither use nor end its parent's contexts; one that it makes itself
  * works. Fork while no other thread makes or ends a context or an engine: the child would wait for
  * ever for a lock that it held. */
@@ -437,7 +437,7 @@ ZEM_API ZEMErrorCode_ ZEMGetGPUCount(int* count);
 /* Texts in buffers of the library that the next call overwrites. */
 ZEM_API const char* ZEMGetCpuInfoString(void);
 ZEM_API const char* ZEMGetGpuInfoString(void);
-/* Whether a running mode works here, and why not. 2 for a number that is no running mode. */
+/* Whether a running mode works here, and why not. 2 for a number above 53. */
 ZEM_API ZEMErrorCode_ ZEMIsSupportModelRunningMode(int running_mode, int* supported);
 ZEM_API ZEMErrorCode_ ZEMIsSupportModelRunningModeDetails(int running_mode, int* supported,
                                                           ZEMUnsupportedCode_* reason);
