@@ -217,17 +217,18 @@ TEST_F(SoftwareDevice, HandsPlanesToTheProcessorsLoops) {
        .deal = Program::kSlices},
       {.run = [](ProgramPass& p) { MapAllPlanes(p, p.bound.t[0], p.bound.u[0], kMirror); },
        .deal = Program::kWhole}};
-  const Blob blob = Noise(1, 14, 30, 21);
+  const Blob blob = Noise(1, 14, 100, 21);
   Ref<ID3D11ShaderResourceView> in;
   EXPECT_EQ(Upload::kNotFilled,
-            UploadPlanes(*host_.rt, blob.values, {1, 15, 30, 21}, ZEM_D3D_FP32, in));
-  ASSERT_EQ(Upload::kDone, UploadPlanes(*host_.rt, blob.values, {1, 14, 30, 21}, ZEM_D3D_FP32, in));
+            UploadPlanes(*host_.rt, blob.values, {1, 15, 100, 21}, ZEM_D3D_FP32, in));
+  ASSERT_EQ(Upload::kDone,
+            UploadPlanes(*host_.rt, blob.values, {1, 14, 100, 21}, ZEM_D3D_FP32, in));
   for (const Program& program : programs) {
-    const Ref<ID3D11Texture3D> out = Texture(21, 30, 4);
+    const Ref<ID3D11Texture3D> out = Texture(21, 100, 4);
     out->set_channels(14);
-    ASSERT_EQ(ZEM_OK, Run(program, in, out, {4, 5, 1}));
-    for (int i = 0; i < 16 * 30 * 21; ++i) {
-      const int ch = i / 630, y = i / 21 % 30, x = i % 21;
+    ASSERT_EQ(ZEM_OK, Run(program, in, out, {4, 17, 1}));
+    for (int i = 0; i < 16 * 100 * 21; ++i) {
+      const int ch = i / 2100, y = i / 21 % 100, x = i % 21;
       ASSERT_EQ(ch < 14 ? blob.values[i - x + 20 - x] + ch : 0,
                 RowOf(out->view(), y, ch / 4, 1, 4 * x + ch % 4)[0]);
     }
