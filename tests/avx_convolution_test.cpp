@@ -232,6 +232,7 @@ TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
                             *resource.rt());
       }
     }
+    CheckAgainstDoubles({64, 8, 1, 3, 3, 2, 1, 1, 0, 1, 1, 17, 300, 1}, *resource.rt());  // strips
   });
 }
 

@@ -72,7 +72,7 @@ TEST_F(AvxGround, FunctionsAtTheEndsOfTheirRanges) {
 }
 
 TEST_F(AvxGround, ThreadsLoadFilesWhileANetRuns) {
-  const LayerCase row{"ELU", "0.5", {Noise(1, 8, 40, 33)}, {}};
+  const LayerCase row{"ELU", "0.5", {Noise(1, 8, 80, 57)}, {}};
   std::vector<Blob> expected, outputs;
   ASSERT_EQ(ZEM_OK, RunNet(NetOf(row), row.inputs, expected));
   const Context ctx(3);

@@ -58,7 +58,7 @@ TEST_F(AvxNorms, AgreeWithThePlainLayersWhateverThePaddingHolds) {
 }
 
 TEST_F(AvxNorms, GiveTheSameBitsInBands) {
-  for (const LayerCase& row : NormsOf(Noise(2, 6, 23, 35))) {
+  for (const LayerCase& row : NormsOf(Noise(2, 6, 70, 77))) {
     SCOPED_TRACE(row.type + row.json);
     ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), OutputOf(row, ZEMRUNNINGMODE_AVX, 5), 0);
   }

@@ -82,7 +82,7 @@ TEST_F(AvxPointwise, WriteNothingInRowsWithoutColumns) {
 }
 
 TEST_F(AvxPointwise, GiveTheSameBitsInBandsAndWithEightLanes) {
-  for (const auto& rows : {LayersAt(4, 50, 57), LayersAt(4, 131, 1)}) {
+  for (const auto& rows : {LayersAt(4, 131, 89), LayersAt(4, 1337, 1)}) {
     for (const LayerCase& row : rows) {
       SCOPED_TRACE(row.type + " " + row.params + row.json);
       const Blob in_bands = OutputOf(row, ZEMRUNNINGMODE_AVX, 3);

@@ -73,7 +73,7 @@ TEST_F(AvxPooling, AgreesWithThePlainLayerAtEveryEdge) {
 
 TEST_F(AvxPooling, GivesTheSameBitsInBands) {
   for (const Windows& windows : kWindows) {
-    const LayerCase row = Pooling(1, windows, Noise(2, 3, 50, 37));
+    const LayerCase row = Pooling(1, windows, Noise(2, 3, 110, 77));
     SCOPED_TRACE(row.json);
     ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), OutputOf(row, ZEMRUNNINGMODE_AVX, 3), 0);
   }

@@ -47,8 +47,8 @@ TEST_F(AvxSampling, GridSamplerGivesThePlainBitsAlsoInBands) {
   } cases[] = {
       {Noise(2, 3, 4, 1), Noise(2, 2, 4, 1, 2)},
       {Noise(2, 3, 4, 8), Noise(2, 2, 4, 8, 2)},
-      {Noise(2, 5, 47, 41), Noise(2, 2, 47, 41, 2)},
-      {Noise(2, 5, 47, 41), Noise(2, 2, 20, 17, 2)},  // it ends in the second band
+      {Noise(2, 5, 97, 61), Noise(2, 2, 97, 61, 2)},
+      {Noise(2, 5, 97, 61), Noise(2, 2, 41, 17, 2)},  // it ends in the second band
   };
   for (auto [image, grid] : cases) {
     for (float& place : grid.values) place *= 1.3f;  // some lie outside

@@ -43,7 +43,7 @@ TEST_F(AvxSoftmax, AtEveryKindOfRowEndAndBeyondTheExponentialsRange) {
 }
 
 TEST_F(AvxSoftmax, GivesTheSameBitsInBandsAndWithEightLanes) {
-  const Blob x = Noise(2, 4, 50, 49);
+  const Blob x = Noise(2, 4, 90, 71);
   for (const char* json : {kExact, kApproximate}) {
     const Blob in_bands = OutputOf(x, json, 3);
     const RuledOut eight_lanes({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});

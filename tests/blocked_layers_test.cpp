@@ -495,9 +495,10 @@ TEST_F(NC4HW4, ComputesWithAndWithoutFusedProducts) {
 // A last single pixel or tile is summed in another order, and must be the same one in any bands.
 TEST_F(NC4HW4, GivesTheSameBitsOnAnyThreads) {
   const Context one(1), three(3), eight(8);
-  for (const Conv& conv : {Conv{16, 16, 1}, Conv{16, 16, 3, 2, 1}, Conv{16, 16, 3, 1, 1}}) {
-    for (const int side : {27, 41}) {
-      const std::vector<Blob> in = {Noise(1, 16, side, side)};
+  for (const Conv& conv :
+       {Conv{16, 16, 1}, Conv{16, 16, 3, 2, 1}, Conv{16, 16, 3, 1, 1}, Conv{16, 16, 3, 1, 1, 16}}) {
+    for (const int height : {27, 41}) {
+      const std::vector<Blob> in = {Noise(1, 16, height, height + 96)};
       const Net net = NetOf({"Convolution", "", in, {}, conv.Weights(), conv.Json()}, kMode);
       std::vector<Blob> alone, shared;
       ASSERT_EQ(ZEM_OK, Engine(one, net, in).Run(in, alone));

@@ -134,9 +134,9 @@ TEST(DeviceConvolution, GivesWhatMode0Gives) {
   }
   ExpectAsPlain(Conv{3, 700}.Row(2, 3));
   ExpectAsPlain(Conv{3, 5, 3, 3, 1, 1, 1, 2, 1, 1, 2}.Row(5, 7, "ConvolutionDilated"));
-  // Several strips, the first case on each thread.
+  // Several strips on each thread.
   ExpectAsPlain(Conv{64, 2}.Row(24, 250));
-  ExpectAsPlain(Conv{2, 2, 2, 2, 1, 1, 1, 1, 2}.Row(9, 2000));
+  ExpectAsPlain(Conv{2, 2, 2, 2, 2, 1, 1, 1, 2}.Row(33, 2000));
 }
 
 TEST(DeviceConvolution, AgreesOnEveryRoadAndAnyThreads) {
@@ -421,7 +421,8 @@ TEST(DeviceDeconvolution, GivesWhatMode0Gives) {
       ExpectAsPlain(conv.Row(h, w, "Deconvolution"), road);
   }
   ExpectAsPlain(Conv{3, 5, 3, 3, 1, 1, 1, 2}.Row(5, 7, "Deconvolution"));
-  ExpectAsPlain(Conv{2, 16, 4, 4, 2, 2, 1, 1}.Row(9, 1024, "Deconvolution"));  // in chunks of rows
+  // Each thread makes its rows in several chunks.
+  ExpectAsPlain(Conv{2, 16, 5, 4, 3, 2, 1, 1}.Row(14, 1024, "Deconvolution"));
 }
 
 TEST(DeviceDeconvolution, InterleavesItsPartsForAnyPadAndThreads) {

@@ -19,8 +19,8 @@ Blob FirstChannels(Blob blob, int channels) {
 }
 
 TEST(DeviceEffects, ReadTheChannelsTheyNeedOfInputsThatMayBeLarger) {
-  const Blob picture = Picture(1, 6, 45, 50), larger = Picture(1, 5, 47, 53, 2);
-  const Blob near = Noise(1, 5, 46, 55);
+  const Blob picture = Picture(1, 6, 90, 100), larger = Picture(1, 5, 92, 103, 2);
+  const Blob near = Noise(1, 5, 91, 105);
   const std::pair<LayerCase, std::vector<int>> rows[] = {
       {{"CKUVDistance", Ten("30 200 90"), {picture}, {}}, {3}},
       {{"CKSUVDistance", Ten("30 200 90"), {picture}, {}}, {3}},

@@ -135,7 +135,7 @@ class DeviceForms : public testing::Test {
   template <typename Make>
   static std::vector<Inputs> Sizes(Make make) {
     return {make(1, 1, 1), make(3, 5, 7),  make(4, 1, 1),   make(1, 13, 50),
-            make(6, 5, 7), make(33, 1, 1), make(33, 13, 50)};
+            make(6, 5, 7), make(33, 1, 1), make(33, 13, 70)};
   }
   static std::vector<Inputs> Sizes() {
     return Sizes([](int c, int h, int w) { return Inputs{Picture(c, h, w)}; });
@@ -194,11 +194,11 @@ TEST_F(DeviceForms, RefuseOutputsThatNoTextureHolds) {
 }
 
 TEST_F(DeviceForms, CombineWithAndWithoutBroadcast) {
-  const Blob x = Picture(33, 13, 50);
+  const Blob x = Picture(33, 13, 70);
   const Blob y = Picture(6, 5, 7, 2);
   const std::vector<Inputs> requests = {
       {y, Picture(6, 5, 7)},      {x, Picture(33, 1, 1, 2)},
-      {Picture(1, 13, 50, 2), x}, {Picture(6, 1, 7), Picture(1, 5, 1, 2)},
+      {Picture(1, 13, 70, 2), x}, {Picture(6, 1, 7), Picture(1, 5, 1, 2)},
       {y, Picture(1, 1, 1)},      {y, Picture(6, 5, 7), Picture(6, 5, 7, 3)}};
   for (const char* params : {"0 0", "1 0", "1 3 0.5 -2 3", "2 0"}) {
     Check({"Eltwise", params, {}, {}}, requests);
@@ -242,7 +242,7 @@ TEST_F(DeviceForms, PoolAnyWindow) {
         json += std::string(", \"") + keys[i] + "\": " + std::to_string(window[i]);
       }
       for (const int training_tool : {0, 3}) {  // 3 rounds up
-        Check({"Pooling", "", {}, {}, "", json + "}"}, {{Picture(3, 5, 7)}, {Picture(6, 13, 50)}},
+        Check({"Pooling", "", {}, {}, "", json + "}"}, {{Picture(3, 5, 7)}, {Picture(33, 13, 70)}},
               training_tool);
       }
     }
@@ -251,7 +251,8 @@ TEST_F(DeviceForms, PoolAnyWindow) {
 
 TEST_F(DeviceForms, PoolWholePlanes) {
   std::vector<Inputs> requests = Sizes();
-  requests.push_back({Picture(2, 95, 97)});  // more than one sum for each run
+  requests.push_back({Picture(2, 95, 97)});    // more than one sum for each run
+  requests.push_back({Picture(5, 270, 230)});  // a thread for each slice
   requests.push_back({{1, 1, 1, 3, {-20000, -30000, -24000}}});
   Check({"Pooling", "0 0 0 0 1", {}, {}}, requests);
   Check({"Pooling", "1 0 0 0 1", {}, {}}, requests);

@@ -102,7 +102,7 @@ TEST(ColourTables, FollowTheirFormulasAtEachLevelAndSize) {
       for (const std::string type : {"Lut", "Lutu8"}) {
         // The net goes from engine to engine, which it wouldn't after a Config. The largest frame
         // is dealt to the threads.
-        for (const auto& [w, h] : {std::pair{2, 2}, {134, size > 5 ? 42 : 4}, {134, 6}}) {
+        for (const auto& [w, h] : {std::pair{2, 2}, {134, size > 5 ? 62 : 4}, {134, 6}}) {
           SCOPED_TRACE(testing::Message()
                        << type << ", table " << size << ", beauty " << beauty << ", width " << w);
           Grader grader(device.ctx, type, w, h, table, mode,
@@ -136,12 +136,12 @@ TEST(ColourTables, AnIdentityTableChangesNothing) {
 TEST(ColourTables, GiveTheSameBytesWithoutAvx2OnOneThread) {
   for (const std::string type : {"Lut", "Lutu8"}) {
     const Device three(3), one;
-    Grader wide(three.ctx, type, 70, 48), narrow(one.ctx, type, 70, 48);
+    Grader wide(three.ctx, type, 134, 62), narrow(one.ctx, type, 134, 62);
     wide.SetLevels(60, 50);
     narrow.SetLevels(60, 50);
-    const Frame expected = wide.Run(Nv12(70, 48));
+    const Frame expected = wide.Run(Nv12(134, 62));
     const RuledOut no_avx({ZEMRUNNINGMODE_AVX});
-    EXPECT_EQ(expected, narrow.Run(Nv12(70, 48))) << type;
+    EXPECT_EQ(expected, narrow.Run(Nv12(134, 62))) << type;
   }
 }
 

@@ -201,7 +201,7 @@ TEST(DeviceNets, GiveTheSameBitsOnTwoContextsAndAnyThreads) {
 
 TEST(DeviceLayers, ServeEveryNumberOfChannels) {
   for (const auto& [c, h, w] :
-       {std::array{1, 1, 1}, {3, 5, 7}, {4, 1, 1}, {6, 13, 50}, {33, 13, 50}}) {
+       {std::array{1, 1, 1}, {3, 5, 7}, {4, 1, 1}, {6, 13, 50}, {33, 13, 70}}) {
     const std::string count = std::to_string(c);
     const std::string numbers = Floats(Noise(1, 1, 1, c, 5).values);
     Net net{"Input i 0 1 in\nPReLU a 1 1 in a " + count + "\nScale b 1 1 a b " + count +

@@ -120,7 +120,7 @@ TEST_F(DeviceBuffers, RefuseWhatNoTextureHolds) {
 
 TEST_F(DeviceBuffers, KeepPlanesOnEveryWay) {
   for (const int c : {1, 2, 3, 5}) {
-    Blob blob = Noise(1, c, 61, 35);
+    Blob blob = Noise(1, c, 131, 73);
     const int count = static_cast<int>(blob.values.size());
     std::vector<uint16_t> halves(count), halves_back(count);
     std::vector<float> cut(count);
@@ -128,20 +128,20 @@ TEST_F(DeviceBuffers, KeepPlanesOnEveryWay) {
     HalfToFloatArray(halves.data(), cut.data(), count);
     for (const ZEMDataType_ type : {ZEM_D3D_FP32, ZEM_D3D_FP16}) {
       const std::vector<float>& expected = type == ZEM_D3D_FP32 ? blob.values : cut;
-      std::shared_ptr<ZEMBuff> buff = Make(type, c, 61, 35);
+      std::shared_ptr<ZEMBuff> buff = Make(type, c, 131, 73);
       EXPECT_EQ(std::vector<float>(count), Planes(*buff));
       ASSERT_EQ(ZEM_OK, buff->SyncFromCustomBuff(ZEM_FP32, blob.values.data()));
       EXPECT_EQ(expected, Planes(*buff));
 
-      const std::shared_ptr<ZEMBuff> padded = Make(ZEM_FP32, c, 61, 35);
+      const std::shared_ptr<ZEMBuff> padded = Make(ZEM_FP32, c, 131, 73);
       ASSERT_EQ(ZEM_OK, ConvertBuff(*buff, *padded));
       EXPECT_EQ(expected, Planes(*padded));
       padded->SyncFromCustomBuff(ZEM_FP32, blob.values.data());
-      buff = Make(type, c, 61, 35);
+      buff = Make(type, c, 131, 73);
       ASSERT_EQ(ZEM_OK, ConvertBuff(*padded, *buff));
       EXPECT_EQ(expected, Planes(*buff));
     }
-    const std::shared_ptr<ZEMBuff> buff = Make(ZEM_D3D_FP16, c, 61, 35);
+    const std::shared_ptr<ZEMBuff> buff = Make(ZEM_D3D_FP16, c, 131, 73);
     ASSERT_EQ(ZEM_OK, buff->SyncFromCustomBuff(kHostFp16, halves.data()));
     EXPECT_EQ(cut, Planes(*buff));
     ASSERT_EQ(ZEM_OK, buff->SyncToCustomBuff(kHostFp16, halves_back.data()));
@@ -207,7 +207,7 @@ TEST_F(DeviceBuffers, TakeAndGivePixelsOfUpToThreeBytes) {
 
 // Of more than one group across and down, and no two pixels alike.
 TEST_F(DeviceBuffers, ConvertWholePictures) {
-  constexpr int kH = 38, kW = 70, kPixels = kH * kW;
+  constexpr int kH = 70, kW = 118, kPixels = kH * kW;
   Image bytes(3 * kPixels), back(bytes.size());
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i * i / 7;
   const auto buff = Make(ZEM_D3D_FP32, 3, kH, kW);

@@ -235,17 +235,18 @@ TEST(QuantLayers, Uint8PoolingHasItsPartlyFilledWindowAtTheStart) {
                                {Row({})},
                                {},
                                "",
-                               R"({"pooling_type": 0, "kernel_h": 2, "kernel_w": 3, "stride": 2,
-                                   "pad": 0, "global_pooling": 0})"},
+                               R"({"pooling_type": 0, "kernel_h": 2, "kernel_w": 3, "stride_h": 2,
+                                   "stride_w": 3, "pad": 0, "global_pooling": 0})"},
                               {{1}, {1}, {}, {0}, {0}});
   for (const ZEMRunningMode_ mode : {kUint8, ZEMRUNNINGMODE_QAT_AVX2_UINT8}) {
     if (mode != kUint8 && !UseAvx2()) continue;
     Net net = NetOf(row, mode);
     net.training_tool = 3;
     std::vector<Blob> outputs;
-    ASSERT_EQ(ZEM_OK,
-              RunNet(net, {{1, 1, 3, 4, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}}}, outputs));
-    ExpectBlob({1, 1, 2, 2, {1, 3, 9, 11}}, outputs[0]);
+    Blob input = {2, 1, 5, 4, {}};
+    for (int i = 1; i <= 40; ++i) input.values.push_back(i);
+    ASSERT_EQ(ZEM_OK, RunNet(net, {input}, outputs));
+    ExpectBlob({2, 1, 3, 2, {1, 4, 9, 12, 17, 20, 21, 24, 29, 32, 37, 40}}, outputs[0]);
   }
 }
 
