@@ -26,7 +26,8 @@ ZEMModelEngineParam_ BaseParam() {
 
 TEST(EngineParam, Checks) {
   const bool avx2 = ZEMDevInfo::IsSupportAVX2Inner();
-  const bool fma = ZEMDevInfo::IsSupportFMAInner();
+  const int without_fma = ZEMDevInfo::IsSupportAVXInner() ? 44 : 0;
+  const int in_blocks = ZEMDevInfo::IsSupportFMAInner() ? 45 : without_fma;
   const struct {
     int mode;
     const char* table;
@@ -41,7 +42,8 @@ TEST(EngineParam, Checks) {
       {-2, "t", true, 0, nullptr, avx2 ? 15 : 14, "t"},
       {-3, "", false, -1, nullptr, avx2 ? 23 : 22, ""},
       {-4, "t", false, 1, nullptr, avx2 ? 28 : 27, "t"},
-      {-6, nullptr, false, 0, nullptr, fma ? 45 : 0, ""},
+      {-6, nullptr, false, 0, in_blocks == 44 ? "the runningmode :44 is not supported" : nullptr,
+       in_blocks, ""},
       {14, nullptr, false, 0, "ZEMRUNNINGMODE_INT8 found no table_file", 14, ""},
       {0, nullptr, true, 0, "can not use int8.bin without ZEMRUNNINGMODE_INT8", 0, ""},
       {32, "t", true, 0, "can not use int8.bin without ZEMRUNNINGMODE_INT8", 32, ""},
