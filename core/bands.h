@@ -16,11 +16,15 @@
 namespace zem {
 
 inline constexpr int kMostBands = 64;
-// What is worth sharing: 20 to 40 microseconds of one thread.
-inline constexpr double kLeastWork = 300'000;
-// For layers that do little with each element, which count it once: waking and waiting cost some
-// 5 microseconds, but a layer left on one thread makes that one fetch what the others hold.
-inline constexpr double kLeastLightWork = 1000;
+// What is worth sharing, of layers that sum products: some 6 microseconds of one thread, which is
+// what waking and waiting cost. Left on one thread between layers in bands, such a layer would make
+// that one fetch what the others hold, and the others fetch it back.
+inline constexpr double kLeastWork = 60'000;
+// For layers that do little with each element, which count it once. It is about as long, so that
+// they share together with the layers between them.
+inline constexpr double kLeastLightWork = 4000;
+// For bands of a few rows, which mostly wait for each other's cache lines.
+inline constexpr double kLeastWorkInFewRows = 4'800'000;
 
 // The index-th of `parts` parts of a band, which begin at multiples of `step` from its start.
 inline Band PartOf(const Band& band, int step, int index, int parts) {

@@ -35,30 +35,36 @@ ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
              state.weight(), weights);
 }
 
-void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
+void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band outputs,
                           float* scratch) const {
   ConvJob job = state_.Job(in_, picture, first, out);
+  job.outputs = outputs;
   job.weights = (narrow_ ? state_.forms->narrow : state_.forms->strips).data();
   (narrow_ ? state_.kernels().narrow : state_.kernels().dense)(job, plan_.layout, scratch);
 }
 
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
-  // Bands of a few rows mostly wait for each other's cache lines.
-  const double least = out.h / 4 < state.thread_num ? 16 * kLeastWork : kLeastWork;
-  const int bands = BandsFor(state.Work(in, out), state.thread_num, least);
-  const int most = (out.h + bands - 1) / bands;
+  // Small planes have more weights than pixels: bands take output channels, and read only theirs.
+  constexpr int kSmallPlane = 100, kChannels = 16;
+  const bool by_rows = state.group > 1 || int64_t{out.h} * out.w > kSmallPlane ||
+                       out.c / kChannels < state.thread_num;
+  const bool few_rows = by_rows && out.h / 4 < state.thread_num;
+  const int bands =
+      BandsFor(state.Work(in, out), state.thread_num, few_rows ? kLeastWorkInFewRows : kLeastWork);
+  const int most = by_rows ? (out.h + bands - 1) / bands : out.h;
   const ConvStrips layer(in, out, state, most);
   const int strips = (most + layer.rows() - 1) / layer.rows();
   const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, layer.scratch());
   ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
-    const Band own = PartOf({0, out.h}, 1, band, bands);
+    const Band own = by_rows ? PartOf({0, out.h}, 1, band, bands) : Band{0, out.h};
+    const Band outputs = by_rows ? Band{0, out.c} : PartOf({0, out.c}, kChannels, band, bands);
     const int first = own.first + piece % strips * layer.rows();
     if (first >= own.end) return;
     ZEMBuffFp32Proxy rows = out;
     rows.h = std::min(layer.rows(), own.end - first);
     rows.data = out.row(piece / strips, 0, first);
-    layer.MakeRows(piece / strips, first, rows, scratch[worker]);
+    layer.MakeRows(piece / strips, first, rows, outputs, scratch[worker]);
   });
 }
 

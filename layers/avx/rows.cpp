@@ -9,9 +9,10 @@ namespace {
 // Rows that a thread computes at a time: as many as leave its scratch memory in the second cache,
 // and, where others may take some, not so many that nothing is left to take.
 int RowsAtATime(const RowMaker& layer, int most, int bands) {
+  constexpr double kMostWork = 600'000;
   const auto fits = [&](int rows) {
     return layer.RowScratch(rows) <= kRowScratch &&
-           (bands == 1 || rows * layer.RowWork() < 2 * kLeastWork);
+           (bands == 1 || rows * layer.RowWork() < kMostWork);
   };
   int rows = layer.RowStep();
   while (rows < most && fits(2 * rows)) rows *= 2;

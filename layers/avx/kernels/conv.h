@@ -1,6 +1,9 @@
 #pragma once
 
+#include <climits>
+
 #include "layers/avx/kernels/last_step.h"
+#include "zem/core/band.h"
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
@@ -29,6 +32,8 @@ struct ConvJob : ConvGeometry {
   const float* weights;  // packed for the kernel
   const float* bias;     // of every output channel, then kSpareBiases zeros
   LastStep last;
+  // Of every group, for `dense` and `narrow`. They begin at a multiple of 16.
+  Band outputs = {0, INT_MAX};
 };
 inline constexpr int kSpareBiases = 64;
 

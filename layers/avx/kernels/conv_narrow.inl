@@ -82,14 +82,13 @@ void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
   constexpr int kVectors = 4;
   const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
   const int vectors = (outputs + I::kLanes - 1) / I::kLanes;
-  const int64_t step = int64_t{l.taps} * I::kLanes;
+  const int64_t step = int64_t{l.taps} * I::kLanes, end = Min(outputs, j.outputs.end);
   for (int g = 0; g < j.group; ++g) {
     const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
-    for (int v = 0; v < vectors; v += kVectors) {
-      const int done = v * I::kLanes;
-      WithConstant<kVectors>(vectors - v, [&](auto n) {
-        AllSpots<I, n>(j, l, from, j.weights + (g * vectors + v) * step, g * outputs + done,
-                       static_cast<int>(Min(n * I::kLanes, outputs - done)));
+    for (int o = j.outputs.first; o < end; o += kVectors * I::kLanes) {
+      WithConstant<kVectors>((end - o + I::kLanes - 1) / I::kLanes, [&](auto n) {
+        AllSpots<I, n>(j, l, from, j.weights + (g * vectors + o / I::kLanes) * step,
+                       g * outputs + o, static_cast<int>(Min(n * I::kLanes, end - o)));
       });
     }
   }

@@ -92,7 +92,7 @@ void Dense(const ConvJob& j, const StripLayout& l, float* scratch) {
   for (int g = 0; g < j.group; ++g) {
     const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
     const float* weights = j.weights + g * PackedSize(outputs, l.taps);
-    for (int o = 0; o < outputs; o += I::kOutputs) {
+    for (int o = j.outputs.first; o < Min(outputs, j.outputs.end); o += I::kOutputs) {
       const int channel = g * outputs + o;
       for (int y = 0; y < rows; ++y) {
         DenseRow<I>(l, BlockWidth<I>(outputs, o), weights + int64_t{o} * l.taps, from + y * l.pitch,
