@@ -454,7 +454,10 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {1, 5, 257, {{16, 3, 1}, {32, 3, 2}, {32, 3, 1}}},
       {64, 7, 7, {{128, 3, 1}, {128, 3, 1}, {10, 1, 1}}},
       {16, 100, 330, {{16, 3, 2}}},  // packed strips, several in a band
-      {64, 14, 14, {{128, 3, 1}}},   // bands take output channels
+      // Bands take output channels.
+      {64, 14, 14, {{128, 3, 1}}},
+      {64, 18, 20, {{104, 3, 2}}},
+      {128, 6, 5, {{120, 3, 2}}},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
   };
   for (const auto& row : kNets) {
