@@ -22,7 +22,7 @@ inline constexpr int kMostBands = 64;
 inline constexpr double kLeastWork = 60'000;
 // For layers that do little with each element, which count it once. It is about as long, so that
 // they share together with the layers between them.
-inline constexpr double kLeastLightWork = 4000;
+inline constexpr double kLeastLightWork = 2500;
 // For bands of a few rows, which mostly wait for each other's cache lines.
 inline constexpr double kLeastWorkInFewRows = 4'800'000;
 
