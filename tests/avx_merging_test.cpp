@@ -282,5 +282,32 @@ TEST_F(AvxMerging, RandomNetsGiveTheBitsOfTheirLayersOneByOne) {
   }
 }
 
+// On small planes threads take output channels, whose scales and slopes go with them.
+TEST_F(AvxMerging, ThreadsThatShareChannelsUseTheirScalesAndSlopes) {
+  constexpr int kInputs = 64;
+  for (const int c : {49, 70}) {
+    for (const int width : {5, 19}) {  // lanes are channels, then columns
+      Net merged{"Input in 0 1 in\n", {"in"}, {}, "", ZEMRUNNINGMODE_AVX, true}, apart = merged;
+      std::string from = "in";
+      for (const Piece& piece : {Conv(kInputs, c, 3, 2), Norm(c), Scale(c, true), Slopes(c)}) {
+        const std::string line = piece.type + " " + piece.type + " 1 1 " + from + " " + piece.type;
+        merged.text += line + " " + piece.params + "\n";
+        merged.weights += piece.weights;
+        from = piece.type;
+        apart.outputs.push_back(from);  // so that nothing merges
+      }
+      merged.outputs = {from};
+      apart.text = merged.text;
+      apart.weights = merged.weights;
+      const Blob input = Noise(2, kInputs, 19, width);
+      std::vector<Blob> one_by_one, shared;
+      const Context one, three(3);
+      ASSERT_EQ(ZEM_OK, Engine(one, apart, {input}).Run({input}, one_by_one));
+      ASSERT_EQ(ZEM_OK, Engine(three, merged, {input}).Run({input}, shared));
+      EXPECT_TRUE(Same(one_by_one.back(), shared[0])) << c << " channels, width " << width;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zem::test

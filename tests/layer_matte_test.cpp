@@ -117,7 +117,7 @@ TEST(FrameSmooth, MixesTheLastFramesOfOneStream) {
       const int length = weights.size();
       const Context ctx = tested.context(3);
       // Each engine gets the net of the one before. Threads share the last frames.
-      for (const int w : {9, 20, 20, 100}) {
+      for (const int w : {9, 20, 20, 200}) {
         const Blob shares = {1, 1, 1, length, weights};
         const LayerCase row = {
             "FrameSmooth", std::to_string(length) + ".0 0", {Noise(1, 1, w / 4, w), shares}, {}};
