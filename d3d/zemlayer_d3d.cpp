@@ -89,7 +89,7 @@ ZEMErrorCode_ DeviceLayer::RunOnDevice(const std::shared_ptr<ZEMRTResource>& res
   ZEMBuffD3d* in = TextureToRead(*inputs[0], type);
   ZEMBuffD3d* out = in ? TextureToWrite(*outputs[0], type) : nullptr;
   if (!out) return ZEM_FAILED;
-  return DispatchWith(*state, {rt, shader, inputs, outputs, *in, *out}, inplace);
+  return DispatchWith(*state, {rt, shader, inputs, *in, *out}, inplace);
 }
 
 }  // namespace zem

@@ -42,7 +42,6 @@ struct LayerPass {
   const std::shared_ptr<ZEMRTResourceD3D>& rt;
   ID3D11ComputeShader* shader;
   ZEMLayer::Tensors& inputs;
-  ZEMLayer::Tensors& outputs;
   ZEMBuffD3d& in;  // of the first input
   ZEMBuffD3d& out;
 

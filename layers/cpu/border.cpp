@@ -67,12 +67,6 @@ void CopyBox(const View& from, int from_y, int from_x, const View& to, int to_y,
               {from.batch_stride, from.plane_stride, from.row_stride, 1, 1});
 }
 
-template <class View>
-void FillAll(const View& view, float value) {
-  using Element = std::remove_pointer_t<decltype(view.data)>;
-  std::fill_n(view.data, view.n * view.batch_stride, static_cast<Element>(value));
-}
-
 // make(plane, y, row) for every row of `to`, on up to `threads` threads. `plane` is the source's.
 template <class View, typename Make>
 void MakeRows(ZEMRTResource& rt, int threads, const View& from, const View& to, Make make) {
@@ -118,7 +112,7 @@ void FillFromStream(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out, int
   if (cache.size() != size) cache.assign(size, 0);
   kept.data = cache.data();
 
-  FillAll(out, 0);
+  std::fill_n(out.data, out.n * out.batch_stride, 0.0f);
   CopyBox(kept, 0, 0, out, 0, 0, kept.h, kept.w);
   CopyBox(in, 0, 0, out, top, left, in.h, in.w);
   // The last ones before the far border.
