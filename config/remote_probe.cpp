@@ -17,7 +17,8 @@ ZEMErrorCode_ RemoteProbe::Run(const std::string& request, int timeout_ms,
     const ZEMErrorCode_ code = GetAnswer(request, std::max(timeout_ms, 1), text);
     if (code != ZEM_OK) return code;
     ZEM_LOG_AT(kLogInfo, place, "the result is %s", text.c_str());
-    if (Json::Reader().parse(text, answer) && answer.isObject()) return ZEM_OK;
+    const bool sound = Json::Reader().parse(text, answer);
+    if (sound && (answer.isObject() || answer.isNull())) return ZEM_OK;
     ZEM_LOG_AT(kLogError, place, "parse result failed");
     return ZEM_FAILED;
   });

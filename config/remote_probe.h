@@ -15,7 +15,7 @@ struct RemoteProbe {
   LogPlace place;
 
   // Start and check each take the time-out at most. 2 for a request that the record can't hold, 18
-  // when the answer is no JSON object.
+  // when the answer is neither a JSON object nor null.
   ZEMErrorCode_ Run(const std::string& request, int timeout_ms, Json::Value& answer) const;
 
  private:

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/running_modes.h"
+#include "platform/platform.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemutils.h"
@@ -22,6 +23,9 @@ struct FreeBlock {
 };
 
 std::string Text(const char* text) { return text ? text : ""; }
+
+// Hosts may write backslashes. From here on a path is one that every way to open a file takes.
+std::string Path(const char* path) { return platform::NativePath(Text(path)); }
 
 std::vector<std::string> Texts(const char** texts, int count) {
   std::vector<std::string> copies;
@@ -109,11 +113,11 @@ ZEMErrorCode_ ZEMModelEngine::Initialize(ZEMModelEngineParam_* param) {
   inner.training_tool = param->training_tool == 0 ? 2 : param->training_tool;
   inner.running_mode = ResolveRunningMode(asked_mode, ctx());
   inner.inplace = param->inplace_mode == 1 && AllowsInplace(inner.running_mode);
-  inner.param_file = Text(param->param_file);
-  inner.hyper_param_file = Text(param->hyper_param_file);
-  inner.bin_file = Text(param->bin_file);
-  inner.table_file = quantised ? Text(param->table_file) : "";
-  inner.config_file = Text(param->config_file);
+  inner.param_file = Path(param->param_file);
+  inner.hyper_param_file = Path(param->hyper_param_file);
+  inner.bin_file = Path(param->bin_file);
+  inner.table_file = quantised ? Path(param->table_file) : "";
+  inner.config_file = Path(param->config_file);
   inner.use_int8bin = param->use_int8bin;
   inner.data_report_tag = Text(param->data_report_tag);
   inner.input_blobs = Texts(param->input_blobs, param->input_count);

@@ -7,6 +7,7 @@
 
 #include "core/data_types.h"
 #include "zem/core/zemlog.h"
+#include "zem/core/zempublicfunc.h"
 
 namespace zem {
 namespace {
@@ -69,11 +70,13 @@ ZEMErrorCode_ ZEMModelEngineComplex::CreateEngine(ZEMContextInterface* ctx, bool
 }
 
 // One inference, so that the first request doesn't wait for what a device prepares at its first
-// run. When it fails that request will tell.
+// run. When it fails that request will tell. OpenVINO's models ignore the parameter's names, types
+// and most sizes, so no buffers can be made for them here.
 ZEMErrorCode_ ZEMModelEngineComplex::WarmUpLooperEngine() {
   const ZEMModelEngineParam_& param = *looper_param_;
-  if (param.running_mode == ZEMRUNNINGMODE_OPENGL_FP32 ||
-      param.running_mode == ZEMRUNNINGMODE_OPENGL_FP16) {
+  const auto mode = static_cast<ZEMRunningMode_>(param.running_mode);
+  if (mode == ZEMRUNNINGMODE_OPENGL_FP32 || mode == ZEMRUNNINGMODE_OPENGL_FP16 ||
+      IsOpenVINORunningMode(mode)) {
     return ZEM_OK;
   }
   Buffers inputs;

@@ -82,10 +82,12 @@ ZEMErrorCode_ ZEMSchedulerContext::OnEvery(
 bool ZEMSchedulerContext::is_init() { return !contexts_.empty(); }
 
 bool ZEMSchedulerContext::is_inited_for_running_mode(ZEMRunningMode_ mode) {
-  const auto ask = [mode](ZEMContextInterface& ctx) {
-    return ctx.is_inited_for_running_mode(mode) ? ZEM_OK : ZEM_FAILED;
+  if (!is_init()) return false;
+  const std::thread::id first = queue_.thread_id()[0].get_id();
+  const auto ask = [mode, ctx = contexts_.at(first)] {
+    return ctx->is_inited_for_running_mode(mode) ? ZEM_OK : ZEM_FAILED;
   };
-  return is_init() && OnEvery(ask) == ZEM_OK;
+  return OnWorker(first, ask) == ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMSchedulerContext::SetReportSvrInfo(const std::string& url,

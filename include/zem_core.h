@@ -136,9 +136,10 @@ typedef enum ZEMDataType_ ZEM_ENUM_BASE {
   ZEM_INT8 = 4,
   ZEM_D3D_FP32 = 14,
   ZEM_D3D_FP16 = 15,
-  /* 8-bit pixels with interleaved channels, host data only. In mode 26, and for blobs on the device
-   * of the Direct3D modes, a pixel has at most 3 bytes: take ZEM_FP32 for more channels. Outputs
-   * beyond 0 to 255 end at these bounds on the device, and wrap around elsewhere. */
+  /* 8-bit pixels with interleaved channels, host data only. The network sees numbers from 0 to 255;
+   * outputs lose their fraction. In mode 26, and for blobs on the device of the Direct3D modes, a
+   * pixel has at most 3 bytes: take ZEM_FP32 for more channels. Outputs beyond 0 to 255 end at
+   * these bounds on the device, and wrap around elsewhere. */
   ZEM_UINT8_IMAGE = 16,
   /* Host data of the Direct3D modes only: w x h bytes of luma, then a pair U, V for every 2 x 2
    * pixels. Both sides are even. The network sees red, green and blue from 0 to 1. Only for layers

@@ -1,3 +1,5 @@
+#define ZEM_LOG_FILE "zem_net_parse"
+
 #include "net/json_document.h"
 
 #include <algorithm>
@@ -14,6 +16,8 @@
 
 namespace zem {
 namespace {
+
+constexpr char kTag[] = "ZEMNetParse";
 
 // jsoncpp reads a number with a point as the host's locale would write it: 0.125 may become 125,
 // or damage. So such numbers are read here. It sees a 0 in the place of each, and says of every
@@ -89,7 +93,12 @@ bool ReadJson(std::istream& stream, Json::Value& root) {
   builder["allowTrailingCommas"] = false;
   builder["skipBom"] = false;
   const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
-  const bool sound = reader->parse(text.data(), text.data() + text.size(), &root, nullptr);
+  std::string error;
+  const bool sound = reader->parse(text.data(), text.data() + text.size(), &root, &error);
+  if (!sound) {
+    std::ranges::replace(error, '\n', ' ');
+    ZEM_LOG(kLogError, kTag, "broken JSON: %s", error.c_str());
+  }
   PutFractions(fractions, root);
   return sound;
 }

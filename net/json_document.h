@@ -10,8 +10,8 @@
 
 namespace zem {
 
-// Reads one JSON document, whatever the host's locale. False when it is damaged; `root` then holds
-// what stood before the damage.
+// Reads one JSON document, whatever the host's locale. False when it is damaged, with a log line
+// that says where; `root` then holds what stood before the damage.
 bool ReadJson(std::istream& stream, Json::Value& root);
 
 // Reads a quantisation table, which may be enciphered: 12 and a log line when it can't be read.

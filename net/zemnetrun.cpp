@@ -13,6 +13,18 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMNet";
 
+// A blob that nobody has made in this request would have the size and the values that an earlier
+// one left. Layers of type "Input" make none.
+ZEMErrorCode_ CheckMade(const ZEMLayer& layer, const ZEMNet::Tensors& inputs) {
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    if (inputs[i]->valid()) continue;
+    ZEM_LOG(kLogError, kTag, "nobody has filled the blob:%s for layer:%s",
+            layer.input_blobs()[i].c_str(), layer.name().c_str());
+    return ZEM_FAILED;
+  }
+  return ZEM_OK;
+}
+
 ZEMErrorCode_ CheckGuards(const ZEMLayer& layer, const ZEMNet::Tensors& outputs) {
   for (const std::shared_ptr<ZEMTensor>& output : outputs) {
     if (output->TakeGuards()) continue;
@@ -53,6 +65,7 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
       --merging.taken;
       return ZEM_OK;
     }
+    if (const ZEMErrorCode_ code = CheckMade(layer, inputs); code != ZEM_OK) return code;
     if (inplace) return layer.ForwardInplace(rt, shape_only, outputs);
     if (!shape_only && outputs.size() > 1) return ForwardToSeveral(rt, layer, inputs, outputs);
     if (shape_only || !offer.layer) return layer.Forward(rt, shape_only, inputs, outputs);

@@ -124,13 +124,14 @@ TEST(Engine, CountsOperationsWithoutWeights) {
   const TempFolder folder;
   const std::string param = folder.Write(
       "a.param",
-      "2 0\nInput i 0 1 in\nConvTorchBnScaleRelu c 1 1 in out 2 1 1 0 0 1 6 2 0 2 1 0\n");
+      "3 0\nInput i 0 1 in\nConvTorchBnScaleRelu c 1 1 in mid 2 1 1 0 0 1 6 2 0 2 1 0\n"
+      "Deconvolution d 1 1 mid out 1 2 2 0 0 1 8\n");
   const char* inputs[] = {"in"};
   const char* outputs[] = {"out"};
   const ZEMBlobDimension_ dim{1, 3, 8, 8};
   double gflops = 0;
   ASSERT_EQ(ZEM_OK, ZEMCalcNetGflops(param.c_str(), "", inputs, &dim, 1, outputs, 1, &gflops));
-  EXPECT_GE(gflops, 2 * 6 * 64 / 1e9);
+  EXPECT_GE(gflops, 2 * (6 * 64 + 8 * 256) / 1e9);
 }
 
 TEST(Engine, ModelInMemoryEqualsItsFiles) {
@@ -251,9 +252,17 @@ TEST(Engine, EveryOutputBufferIsFilled) {
 }
 
 TEST(Engine, RefusesAnOutputOfTwoSizes) {
-  const Net net{"Input in 0 1 x\nReLU a 1 1 x f 0\nConcat b 2 2 x x e f\n", {"x"}, {"f", "e", "f"}};
-  std::vector<Blob> outputs;
-  EXPECT_EQ(ZEM_FAILED, RunNet(net, {Noise(1, 2, 3, 4)}, outputs));
+  const Net nets[] = {
+      {"Input in 0 1 x\nReLU a 1 1 x f 0\nConcat b 2 2 x x e f\n", {"x"}, {"f", "e", "f"}},
+      // Nobody fills "a" before its reader runs: it would grow with every request.
+      {"Input in 0 1 x\nInput a 1 1 x a\nNearestUnsampling b 1 1 a b 2\nSigmoid c 1 2 b y a\n",
+       {"x"},
+       {"y"}},
+  };
+  for (const Net& net : nets) {
+    std::vector<Blob> outputs;
+    EXPECT_EQ(ZEM_FAILED, RunNet(net, {Noise(1, 2, 3, 4)}, outputs)) << net.text;
+  }
 }
 
 TEST(Engine, WrongArguments) {

@@ -84,6 +84,13 @@ TEST(WeightedStat, GivesMeansAndDeviations) {
        {{1, 2, 1, 1, {6, 12}}, {1, 2, 1, 1, {std::sqrt(50.0f), std::sqrt(192.0f)}}},
        "",
        R"({"const_w": 1})"},
+      // A plane whose sum is far larger than a pixel.
+      {"WeightedStat",
+       "",
+       {{1, 1, 256, 512, std::vector<float>(1 << 17, 0.3f)}},
+       {{1, 1, 1, 1, {0.3f}}, {1, 1, 1, 1, {1e-5f}}},
+       "",
+       R"({"const_w": 1, "w_value": 7.62939453125e-06})"},
   });
 }
 

@@ -74,12 +74,25 @@ TEST(QuantLayers, Uint8ConvolutionsGiveTheCodesOfTheLiteralLoops) {
         const float total = relu ? std::max(sum + biases[channel], 0) : sum + biases[channel];
         return (std::clamp(std::round(total * (steps[channel] / 2) + 100), 0.0f, 255.0f) - 100) / 2;
       });
+      std::string json = g.Json();
+      if (relu) json.insert(1, R"("slope": 0.5, )");  // which plays no part
       LayerCase row = {
-          relu ? "ConvolutionReLU" : "Convolution", "",      {g.Input(input, 0.25)}, {codes},
-          Bytes(weights) + Words(biases),           g.Json()};
+          relu ? "ConvolutionReLU" : "Convolution", "",  {g.Input(input, 0.25)}, {codes},
+          Bytes(weights) + Words(biases),           json};
       if (g.group > 1) row.otherwise = {{{kUint8}, ZEM_NOT_SUPPORTED}};
       CheckQuantisedLayers({Uint8(row, {{0.25}, {0.5}, steps, {zero}, {100}})}, kUint8, 0);
     }
+  }
+}
+
+TEST(QuantLayers, Uint8ConvolutionsWarnOfASlopeThatPlaysNoPart) {
+  const Scales one = {{1}, {1}, {1}, {0}, {0}};
+  for (const int slope : {0, 2}) {
+    const LogLines log;
+    const LayerCase row = {"ConvolutionReLU", "1 1 1 0 1 1 1 " + std::to_string(slope), {Row({3})},
+                           {},                std::string(100, '\0')};
+    EXPECT_EQ(ZEM_OK, TryLayer(Uint8(row, one), kUint8));
+    EXPECT_EQ(slope == 0 ? 0 : 1, log.Count("layer name:layer, slope:2"));
   }
 }
 

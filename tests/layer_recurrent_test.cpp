@@ -234,6 +234,12 @@ TEST(RecurrentLayers, RefuseWhatDoesNotFit) {
     EXPECT_EQ(c.code, TryLayer({c.type, c.params, {c.input}, {}, weights, c.json}))
         << c.type << " " << c.params << c.json;
   }
+  // Whoever only asks for the size hears it too.
+  const Context ctx;
+  const Blob two = Noise(2, 2, 1, 10);
+  const Engine engine(ctx, NetOf({"LSTM", "1 10 1", {two}, {}, weights}), {two});
+  ZEMBlobDimension_ dim;
+  EXPECT_EQ(ZEM_NOT_SUPPORTED, ZEMModelEngineGetBlobDimension(engine.handle(), "out0", &dim));
 }
 
 // ---- samples

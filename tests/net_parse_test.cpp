@@ -117,17 +117,20 @@ TEST(NetParse, RefusesDamagedJson) {
   const struct {
     const char* text;
     ZEMErrorCode_ code;
+    const char* line = "";
   } cases[] = {
       {R"({"layer_cnt": 0})", ZEM_OK},
       {R"({"layer_cnt": -1, "layer_info": 3})", ZEM_OK},
-      {R"({"layer_cnt": 1)", ZEM_PARAM_FAILED},
+      {"{\"layer_cnt\": 1\n\"layer_info\": []}", ZEM_PARAM_FAILED, "Line 2, Column 1"},
       {R"({"layer_cnt": 2000000000, "layer_info": []})", ZEM_NOT_SUPPORTED},
       {R"({"layer_cnt": 1, "layer_info": [{"layer_type": "Count"}]})", ZEM_PARAM_FAILED},
       {R"({"layer_cnt": 1, "layer_info": [{"layer_type": "Other"}]})", ZEM_NOT_SUPPORTED},
   };
   for (const auto& c : cases) {
+    const LogLines log;
     ZEMNetParse::Layers layers;
     EXPECT_EQ(Parse<ZEMJsonNetParse>(c.text, layers), c.code) << c.text;
+    EXPECT_TRUE(!*c.line || log.Has(c.line)) << c.text;
   }
   ZEMNetParse::Layers layers;
   EXPECT_ANY_THROW(Parse<ZEMJsonNetParse>(R"({"layer_cnt": "two"})", layers));

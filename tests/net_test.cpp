@@ -277,9 +277,13 @@ TEST(NetPool, NoticesAReplacedFile) {
   };
   const std::string description = describe("0");
   const std::string weights = folder.Write("a.bin", Floats({2, 10}));
+  // As a host may write them.
+  std::string paths[] = {description, weights, folder.Write("hyper", R"({"hyperparam_set": []})")};
+  for (std::string& path : paths) std::ranges::replace(path, '/', '\\');
   EngineParam param(net, {one});
-  param.get()->param_file = description.c_str();
-  param.get()->bin_file = weights.c_str();
+  param.get()->param_file = paths[0].c_str();
+  param.get()->bin_file = paths[1].c_str();
+  param.get()->hyper_param_file = paths[2].c_str();
   const Context ctx;
   const auto result = [&] {
     void* handle = nullptr;

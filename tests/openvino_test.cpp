@@ -259,18 +259,21 @@ TEST_F(OpenVINO, CachesOnlyInAFolderThatExists) {
 }
 
 TEST_F(OpenVINO, ReadsEncryptedModelsOnAnyContext) {
-  ZEMInitParam_* params[4];
+  ZEMInitParam_* params[6];
   for (ZEMInitParam_*& param : params) ASSERT_EQ(ZEM_OK, ZEMGetInitParam4CPU(1, &param));
-  void *scheduler = nullptr, *complex = nullptr;
+  void *scheduler = nullptr, *complex = nullptr, *looper = nullptr;
   ASSERT_EQ(ZEM_OK, ZEMInitializeWithScheduler(params, 2, &scheduler));
   ASSERT_EQ(ZEM_OK, ZEMInitializeComplex(params[2], params[3], &complex));
-  for (void* handle : {scheduler, complex}) {
+  ASSERT_EQ(ZEM_OK, ZEMInitializeComplex(params[4], params[5], &looper));
+  for (void* handle : {scheduler, complex, looper}) {
     const Context ctx(handle);
     Host host;
     const std::string encrypted = host.model_file + ".en";
     encryptFile(host.param.param_file, encrypted.c_str());
     host.param.param_file = encrypted.c_str();
-    ASSERT_EQ(ZEM_OK, host.Create(handle));
+    ASSERT_EQ(ZEM_OK, handle == looper ? ZEMModelEngineComplexCreate(handle, &host.param, nullptr,
+                                                                     true, &host.engine)
+                                       : host.Create(handle));
     ASSERT_EQ(ZEM_OK, host.Process());
     host.ExpectOutput(0, 2, 3, 1, 10);
     host.ExpectOutput(1, 1, 2, 2, 4);

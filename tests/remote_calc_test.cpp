@@ -401,6 +401,7 @@ TEST_F(RemoteCalc, DecoderCheck) {
       {R"({"support_code": 2})", ZEM_OK, false},
       {R"({"support_code": "1"})", ZEM_OK, false},
       {"{}", ZEM_OK, false},
+      {"null", ZEM_OK, false},
       {"{", ZEM_FAILED, false},
       {"[1]", ZEM_FAILED, false},
       {"endless", ZEM_FAILED, false},

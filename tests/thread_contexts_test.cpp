@@ -329,6 +329,19 @@ TEST(SchedulerThread, AnswersForAllWorkers) {
             ZEMModelEngineSetDynamicBlobDimension(engine.handle(), nullptr, nullptr, nullptr, 0));
 }
 
+TEST(SchedulerThread, TheFirstWorkerAnswersForTheModes) {
+  const KVConfig device("enable_software_device", "1");
+  for (const int32_t first : {kInitCpu, kInitD3D}) {
+    ZEMInitParam_* params[] = {InitParam(first), InitParam(kInitD3D + kInitCpu - first)};
+    void* handle = nullptr;
+    ASSERT_EQ(ZEM_OK, ZEMInitializeWithScheduler(params, 2, &handle));
+    const Context ctx(handle);
+    EXPECT_EQ(first == kInitD3D,
+              static_cast<ZEMContextInterface*>(handle)->is_inited_for_running_mode(
+                  ZEMRUNNINGMODE_D3D_FP32));
+  }
+}
+
 TEST(SchedulerThread, ContextsCanStartAgain) {
   const Net net = NetOfOne("TestWitness");
   const Context scheduler(SchedulerContext(2));

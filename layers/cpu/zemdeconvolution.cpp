@@ -150,6 +150,8 @@ ZEMErrorCode_ ZEMDeconvolution::CheckInput(const ZEMBlobDimension_& dim) const {
 ZEMErrorCode_ ZEMDeconvolution::GetCalcResourceRequirement(
     std::shared_ptr<ZEMRTResource> rt, const Tensors& inputs, Tensors& outputs, bool inplace,
     ZEMCalcResourceRequirement& requirement) {
+  if (only_lacks_weights())
+    return ZEMLayer::GetCalcResourceRequirement(rt, inputs, outputs, inplace, requirement);
   const ZEMBlobDimension_ input = inputs[0]->dim();
   ZEMErrorCode_ code = CheckInput(input);
   if (code != ZEM_OK) return code;
@@ -184,7 +186,7 @@ ZEMErrorCode_ ZEMDeconvolution::GenPreConvolutionInputData(ZEMDataType_ type,
 
 ZEMErrorCode_ ZEMDeconvolution::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                         Tensors& inputs, Tensors& outputs) {
-  ZEMErrorCode_ code = CheckInput(inputs[0]->dim());
+  ZEMErrorCode_ code = shape_only && only_lacks_weights() ? ZEM_OK : CheckInput(inputs[0]->dim());
   if (code != ZEM_OK) return code;
   if (shape_only) return GenerateBlobData(calc_data_type(), rt, true, inputs, outputs);
 

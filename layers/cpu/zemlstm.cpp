@@ -34,8 +34,9 @@ ZEMErrorCode_ ZEMLstm::LoadBin(std::istream& weights) {
   return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMLstm::CheckInputs(const Tensors& inputs) const {
-  if (inputs[0]->n() == 1) return ZEMRecurrentLayer::CheckInputs(inputs);
+ZEMErrorCode_ ZEMLstm::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                               Tensors& outputs) {
+  if (inputs[0]->n() == 1) return ZEMRecurrentLayer::Forward(rt, shape_only, inputs, outputs);
   ZEM_LOG_AT(kLogError, log_place(), "does not support, n:%d", inputs[0]->n());
   return ZEM_NOT_SUPPORTED;
 }

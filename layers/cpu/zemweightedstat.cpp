@@ -11,17 +11,18 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMLayer";
 
-// The sum of weight * formula(value) over one channel.
+// The sum of weight * formula(value) over one channel. In double: a float that holds the sum of a
+// large picture has no room for another pixel.
 template <typename Formula>
 float Sum(const ZEMBuffFp32Proxy& values, const ZEMBuffFp32Proxy& weights, int b, int ch,
           Formula formula) {
-  float sum = 0;
+  double sum = 0;
   for (int y = 0; y < values.h; ++y) {
     const float* value = values.row(b, ch, y);
     const float* weight = weights.row(b, ch, y);
     for (int x = 0; x < values.w; ++x) sum += weight[x] * formula(value[x]);
   }
-  return sum;
+  return static_cast<float>(sum);
 }
 
 }  // namespace

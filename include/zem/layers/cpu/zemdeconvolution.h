@@ -109,6 +109,8 @@ class ZEM_API ZEMDeconvolution : public ZEMLayer {
   ZEMBlobDimension_ CanvasSize(const ZEMBlobDimension_& input) const;
   ZEMBlobDimension_ OutputSize(const ZEMBlobDimension_& input) const;
   bool has_cut() const { return pad_x_ > 0 || pad_y_ > 0; }
+  // Then it can't run, but its size and its work can be asked for.
+  bool only_lacks_weights() const { return !conv_ && kernel_w_ > 0; }
   void ContinueStream(const ZEMBlobDimension_& input, const ZEMBuffFp32Proxy& canvas);
 
   Tensors canvas_;  // one tensor each

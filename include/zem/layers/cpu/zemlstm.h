@@ -11,11 +11,12 @@ struct RecurrentSteps;
 class ZEM_API ZEMLstm : public ZEMRecurrentLayer {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override;
 
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   LogPlace log_place() const override;
-  ZEMErrorCode_ CheckInputs(const Tensors& inputs) const override;
   void Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) override;
   // Runs the steps of one direction and leaves its state as the last one made it. Other forms
   // replace this.
