@@ -222,16 +222,21 @@ ZEMErrorCode_ ZEMLayer::ParseLayerScale() {
   return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMLayer::GetProducerScale(size_t input, float& scale) const {
+ZEMErrorCode_ ZEMLayer::FindProducer(size_t input, std::shared_ptr<ZEMLayer>& producer) const {
   const std::shared_ptr<ZEMNet> net = net_.lock();
   if (!net || input >= input_blobs_.size()) return ZEM_FAILED;
   // While the net is being loaded, blobs have only their names.
-  const bool indexed = input < input_blob_idx_.size();
+  const ZEMErrorCode_ code = input < input_blob_idx_.size()
+                                 ? net->GetProdocor(input_blob_idx_[input], producer)
+                                 : net->GetProducor(input_blobs_[input], producer);
+  return code == ZEM_OK && !producer ? ZEM_TRACE_FAILED : code;
+}
+
+ZEMErrorCode_ ZEMLayer::GetProducerScale(size_t input, float& scale) const {
   std::shared_ptr<ZEMLayer> producer;
-  const ZEMErrorCode_ code = indexed ? net->GetProdocor(input_blob_idx_[input], producer)
-                                     : net->GetProducor(input_blobs_[input], producer);
+  const ZEMErrorCode_ code = FindProducer(input, producer);
   if (code != ZEM_OK) return code;
-  if (!producer) return ZEM_TRACE_FAILED;
+  const bool indexed = input < input_blob_idx_.size();
   scale = indexed
               ? EntryOf(producer->output_blob_idx_, input_blob_idx_[input], producer->output_scale_)
               : producer->OutputScaleOf(input_blobs_[input]);

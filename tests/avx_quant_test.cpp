@@ -215,6 +215,64 @@ TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
   }
 }
 
+// A convolution, what maps its codes, a border and another convolution: steps that merge give the
+// codes that they give between outputs.
+TEST_F(AvxQuant, MergingChangesNoCode) {
+  constexpr int kChannels = 18;
+  const auto floats = [](int count) { return Floats(Noise(1, 1, 1, count).values); };
+  const struct {
+    std::string type, json, weights;
+    float scale = 60;  // of the convolution
+    std::string border = "0";
+  } cases[] = {
+      {"ReLU", R"("slope":0)", ""},
+      {"ReLUX", R"("slope":1.5)", ""},
+      {"ReLUX", R"("slope":1.5)", "", 60, "0.7"},
+      {"ReLU", R"("slope":0.25)", "", 41},
+      {"PReLU", R"("num_slope":18)", floats(kChannels), 55},
+      {"Scale", R"("input_channel_cnt":18,"scale_bias":1)", floats(2 * kChannels)},
+  };
+  const std::string pad = R"("PadOnNBegin":0,"PadOnNEnd":0,"PadOnCBegin":0,"PadOnCEnd":0,)"
+                          R"("PadOnHBegin":1,"PadOnHEnd":2,"PadOnWBegin":3,"PadOnWEnd":1,)";
+  for (const auto& c : cases) {
+    for (const int group : {1, kChannels}) {
+      const Geometry g = {2, kChannels, 37, 75, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, group};
+      const std::string kernel = Word(0) + floats(kChannels * g.row() + kChannels);
+      const std::string conv = g.Json().substr(1, g.Json().size() - 2);
+      std::vector<std::string> layers, table;
+      const auto add = [&](const std::string& type, const std::string& json, float scale) {
+        const std::string name = std::to_string(layers.size());
+        const std::string inputs =
+            layers.empty() ? R"(0,"input_blobs":[])"
+                           : R"(1,"input_blobs":[")" + std::to_string(layers.size() - 1) + "\"]";
+        layers.push_back(R"({"layer_type":")" + type + R"(","layer_name":")" + name +
+                         R"(","input_blob_cnt":)" + inputs +
+                         R"(,"output_blob_cnt":1,"output_blobs":[")" + name +
+                         R"("],"layer_param":{)" + json + "}}");
+        table.push_back(TableEntry(type, name, {{}, {scale}, Rising(kChannels, 40)}));
+      };
+      add("Input", "", 100);
+      add("Convolution", conv, c.scale);
+      add(c.type, c.json, 60);
+      add("Pad", pad + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
+      add("Convolution", conv, 30);
+      Net merged = {"", {"0"}, {"4"}, kernel + c.weights + kernel, kInt8, true, Table(table)};
+      for (const std::string& layer : layers)
+        merged.text += (merged.text.empty() ? "" : ",") + layer;
+      merged.text = R"({"layer_cnt":5,"layer_info":[)" + merged.text + "]}";
+      Net apart = merged;
+      apart.outputs = {"4", "1", "2", "3"};
+      const Blob input = Noise(2, kChannels, g.h, g.w);
+      WithEachVectorType([&](const char* name) {
+        SCOPED_TRACE(c.type + " " + c.json + ", " + std::to_string(group) + " groups, " + name);
+        const Blob expected = OutputOf(apart, {input});
+        for (const int threads : {1, 3})
+          ExpectBlob(expected, OutputOf(merged, {input}, threads), 0);
+      });
+    }
+  }
+}
+
 // Convolutions of codes never make a copy of their input with its border.
 TEST_F(AvxQuant, ConvolutionsOfCodesNeedNoMemoryForTheirBorder) {
   const auto need = [](ZEMRunningMode_ mode, int kernel) {

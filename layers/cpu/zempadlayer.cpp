@@ -1,7 +1,11 @@
 #include "zem/layers/cpu/zempadlayer.h"
 
+#include <algorithm>
+
 #include "layers/cpu/border.h"
 #include "layers/cpu/planes.h"
+#include "layers/quant/code_rows.h"
+#include "net/open_buffs.h"
 #include "net/param_reader.h"
 
 namespace zem {
@@ -10,6 +14,61 @@ namespace {
 constexpr char kTag[] = "zem.ZEMPadLayer";
 
 }  // namespace
+
+class ZEMPadLayer::BorderedCodes final : public DequantisedRows {
+ public:
+  BorderedCodes() = default;
+  BorderedCodes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left)
+      : before_(&before), in_(in), top_(top), left_(left) {}
+
+  int RowStep() const override { return 1; }
+  double RowWork() const override { return 2 * before_->RowWork(); }
+  int64_t RowScratch(int rows) const override { return before_->RowScratch(rows); }
+  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
+                float* scratch) const override {
+    Fill(first, out, [&](int row, const ZEMBuffFp32Proxy& inside) {
+      before_->MakeRows(picture, row, inside, scratch);
+    });
+  }
+
+  float scale() const override { return before_->scale(); }
+  void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
+                 uint8_t* scratch) const override {
+    Fill(first, out, [&](int row, const ZEMBuffInt8Proxy& inside) {
+      before_->MakeCodes(picture, channel, row, inside, scratch);
+    });
+  }
+
+ private:
+  // make(first row of the input, where its rows go) for those that lie inside.
+  template <class View, typename Make>
+  void Fill(int first, const View& out, const Make& make) const {
+    const int begin = std::clamp(top_ - first, 0, out.h);
+    const int end = std::clamp(top_ + in_.h - first, begin, out.h);
+    View inside = out;
+    inside.data += begin * out.row_stride + left_;
+    inside.h = end - begin;
+    inside.w = in_.w;
+    if (inside.h > 0) make(first + begin - top_, inside);
+    for (int ch = 0; ch < out.c; ++ch) {
+      auto* row = out.data + ch * out.plane_stride;
+      for (int y = 0; y < out.h; ++y, row += out.row_stride) {
+        const bool outside = y < begin || y >= end;
+        std::fill_n(row, outside ? out.row_stride : left_, 0);
+        if (!outside) std::fill(row + left_ + in_.w, row + out.row_stride, 0);
+      }
+    }
+  }
+
+  const DequantisedRows* before_ = nullptr;
+  ZEMBlobDimension_ in_ = {};
+  int top_ = 0, left_ = 0;
+};
+
+ZEMPadLayer::ZEMPadLayer()
+    : MergeableLayer(typeid(ZEMPadLayer)), codes_(std::make_unique<BorderedCodes>()) {}
+
+ZEMPadLayer::~ZEMPadLayer() = default;
 
 ZEMErrorCode_ ZEMPadLayer::ReadParams(ParamReader& reader) {
   if (reader.is_text()) {
@@ -63,6 +122,28 @@ ZEMErrorCode_ ZEMPadLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape
   }
   ZEM_LOG(kLogError, kTag, "Unsupport Pad type :%d", pad_mode_);
   return ZEM_NO_KERNEL;
+}
+
+bool ZEMPadLayer::may_make_rows() const {
+  std::shared_ptr<ZEMLayer> producer;
+  return pad_mode_ == kConstant && constant_ == 0 && !continues_stream() &&
+         FindProducer(0, producer) == ZEM_OK && producer->is_int8_layer();
+}
+
+ZEMErrorCode_ ZEMPadLayer::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                                         Tensors& outputs, Merging& merging) {
+  const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
+  if (!codes || !merging.may_wait || !merging.behind.empty()) {
+    WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+    return Forward(rt, false, inputs, outputs);
+  }
+  std::shared_ptr<ZEMBuff> unwritten;
+  ZEMErrorCode_ code = Forward(rt, true, inputs, outputs);
+  if (code == ZEM_OK) code = OpenToWrite(ZEM_FP32, *outputs[0], unwritten, kTag);
+  if (code != ZEM_OK) return code;
+  *codes_ = {*codes, inputs[0]->dim(), top_, left_};
+  merging.waiting = codes_.get();
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMPadLayer::ClearCalcCache() {

@@ -9,8 +9,11 @@
 #include "core/bands.h"
 #include "layers/avx/conv_state.h"
 #include "layers/avx/kernels/byte_conv.h"
+#include "layers/quant/code_rows.h"
+#include "layers/quant/codes.h"
 #include "zem/config/instruction_sets.h"
 #include "zem/layers/cpu/zemconvolution.h"
+#include "zem/layers/quant/zemlayer_int8.h"
 
 namespace zem {
 namespace {
@@ -80,6 +83,14 @@ void ForEachAlike(Band outputs, int size, int kernel, int stride, int dilation, 
   }
 }
 
+// Tables that only limit codes leave no work for later.
+CodeLimits TakeLimits(const std::vector<CodeTable>*& tables) {
+  const CodeLimits* const limits =
+      tables && tables->size() == 1 ? tables->front().limits() : nullptr;
+  if (limits) tables = nullptr;
+  return limits ? *limits : CodeLimits();
+}
+
 }  // namespace
 
 // How a run is dealt: in bands, and these in strips of output rows whose input stays in the cache.
@@ -121,6 +132,93 @@ struct ByteConvolution::Strips {
   ZEMBuffProxy out;
   int bands, count, rows;
 };
+
+// int8 planes that are convolved one by one, any rows of them.
+class ByteConvolution::Planes final : public CodeRows {
+ public:
+  Planes() = default;
+  Planes(const ByteConvKernels& kernels, const DepthwiseRows& whole,
+         const std::vector<CodeTable>* tables, const CodeRows* before)
+      : kernels_(&kernels), whole_(whole), tables_(tables), before_(before) {
+    whole_.limits = TakeLimits(tables_);
+  }
+
+  int RowStep() const override { return 1; }
+  double RowWork() const override { return 0; }
+  int64_t RowScratch(int) const override { return 0; }
+  void MakeRows(int, int, const ZEMBuffFp32Proxy&, float*) const override {}  // they are no floats
+
+  int64_t CodeScratch(int rows) const override {
+    const int64_t own = OwnScratch(rows);
+    return before_ ? own + InputBytes(rows) + before_->CodeScratch(InputRows(rows)) : own;
+  }
+  void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
+                 uint8_t* scratch) const override {
+    DepthwiseRows job = whole_;
+    job.in.data += picture * job.in.batch_stride + channel * job.in.plane_stride;
+    job.first = first;
+    const int at_once = before_ ? AtOnce(out.h) : out.c;
+    for (int done = 0; done < out.c; done += at_once) {
+      job.out = out;
+      job.out.data += done * out.plane_stride;
+      job.in.c = job.out.c = std::min(at_once, out.c - done);
+      if (before_) TakeInput(picture, channel + done, scratch + OwnScratch(out.h), job);
+      job.weights = whole_.weights + (channel + done) * job.kernel * job.kernel;
+      job.bias = whole_.bias + channel + done;
+      job.scales = whole_.scales + channel + done;
+      kernels_->depthwise(job, scratch);
+    }
+    if (tables_) MapCodes(*tables_, out, out);
+  }
+
+  void MakeAll(ZEMRTResource& rt, const ZEMConvolution& layer, const ZEMBuffInt8Proxy& out) const {
+    // One plane at a time, which is to stay in the first cache.
+    const Strips strips(layer, out.c, out, 4 * DepthwisePitch(whole_));
+    strips.ForEach(rt, CodeScratch(strips.rows), [&](int picture, Band rows, uint8_t* scratch) {
+      MakeCodes(picture, 0, rows.first, RowsOf(out, picture, rows), scratch);
+    });
+  }
+
+ private:
+  int64_t OwnScratch(int rows) const {
+    DepthwiseRows job = whole_;
+    job.out.h = rows;
+    return RoundUp(DepthwiseScratch(job), 64);
+  }
+
+  // An input that isn't written yet is made for a few channels at a time.
+  static constexpr int64_t kInputBytes = 64 * 1024;
+  int InputRows(int rows) const { return (rows - 1) * whole_.stride + whole_.kernel; }
+  int64_t InputPlane(int rows) const { return InputRows(rows) * whole_.in.row_stride; }
+  int64_t InputBytes(int rows) const {
+    return RoundUp(std::max(kInputBytes, InputPlane(rows)), 64);
+  }
+  int AtOnce(int rows) const {
+    return static_cast<int>(std::max<int64_t>(kInputBytes / InputPlane(rows), 1));
+  }
+  void TakeInput(int picture, int channel, uint8_t* to, DepthwiseRows& job) const {
+    const int top = job.first * job.stride - job.pad_y;
+    const Band rows = {std::max(top, 0),
+                       std::min(top + (job.out.h - 1) * job.stride + job.kernel, whole_.in.h)};
+    job.in.plane_stride = InputPlane(job.out.h);
+    job.in.data = reinterpret_cast<int8_t*>(to);
+    ZEMBuffInt8Proxy taken = RowsOf(job.in, {0, rows.size()});
+    taken.n = 1;
+    if (taken.h > 0)
+      before_->MakeCodes(picture, channel, rows.first, taken, to + InputBytes(job.out.h));
+    job.in.data -= rows.first * job.in.row_stride;
+  }
+
+  const ByteConvKernels* kernels_ = nullptr;
+  DepthwiseRows whole_ = {};
+  const std::vector<CodeTable>* tables_ = nullptr;
+  const CodeRows* before_ = nullptr;
+};
+
+ByteConvolution::ByteConvolution() : planes_(std::make_unique<Planes>()) {}
+ByteConvolution::ByteConvolution(ByteConvolution&&) noexcept = default;
+ByteConvolution& ByteConvolution::operator=(ByteConvolution&&) noexcept = default;
+ByteConvolution::~ByteConvolution() = default;
 
 bool ByteConvolution::Prepare(const Source& source) {
   const ZEMConvolution& layer = source.layer;
@@ -217,23 +315,63 @@ ByteBlock ByteConvolution::BlockOf(const ZEMConvolution& layer, const ZEMBuffPro
   return block;
 }
 
+bool ByteConvolution::takes_rows() const { return kernels_->planes; }
+
+const CodeRows* ByteConvolution::LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
+                                           const ZEMBuffInt8Proxy& out, float output_scale,
+                                           const std::vector<CodeTable>* tables,
+                                           const CodeRows* before) {
+  if (!weight_packed_.empty()) return nullptr;
+  const ConvGeometry g = GeometryOf(source.layer);
+  const DepthwiseRows whole = {in,
+                               out,
+                               0,
+                               g.kernel_w,
+                               g.stride_w,
+                               g.pad_y,
+                               g.pad_x,
+                               source.codes,
+                               bias_adjusted_.data(),
+                               scales_.data(),
+                               output_scale,
+                               {}};
+  *planes_ = {*kernels_, whole, tables, before};
+  return planes_.get();
+}
+
 // A strip has a plane for every four channels.
 void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
-                          const ZEMBuffInt8Proxy& out, float output_scale) {
-  if (weight_packed_.empty()) return RunDepthwise(rt, source, in, out, output_scale);
+                          const ZEMBuffInt8Proxy& out, float output_scale,
+                          const std::vector<CodeTable>* tables, const CodeRows* before) {
+  if (LeaveRows(source, in, out, output_scale, tables, before))
+    return planes_->MakeAll(rt, source.layer, out);
   const int64_t border = int64_t{kByteStep} * std::max(source.layer.pad_x(), 0);
   const int64_t inner = int64_t{kByteStep} * in.w, pitch = RoundUp(inner, 128) + 2 * border;
   const Strips strips(source.layer, in.c, out, pitch * fours_);
   // An odd number of cache lines, so that planes don't evict each other.
-  const int64_t plane = ((strips.InputRows(strips.rows) * pitch + 63) / 64 | 1) * 64;
+  const auto spread = [](int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; };
+  const int64_t plane = spread(strips.InputRows(strips.rows) * pitch);
   ByteBlock whole = BlockOf(source.layer, out, kByteStep, pitch, plane);
   whole.out_scale = output_scale;
+  whole.limits = TakeLimits(tables);
   whole.out_channel = out.plane_stride;
   whole.out_row = out.row_stride;
-  const int64_t bytes = PlanesScratch(out.w) + fours_ * plane + 3 * whole.in_column;
+  // Rows that aren't written yet lie behind the strip.
+  const int64_t joined = RoundUp(PlanesScratch(out.w) + fours_ * plane + 3 * whole.in_column, 64);
+  ZEMBuffInt8Proxy made = in;
+  made.plane_stride = spread(strips.rows * in.row_stride);
+  const int64_t unwritten = before ? in.c * made.plane_stride + 64 : 0;
+  const int64_t bytes = joined + unwritten + (before ? before->CodeScratch(strips.rows) : 0);
   strips.ForEach(rt, bytes, [&](int picture, Band rows, uint8_t* scratch) {
     uint8_t* const strip = scratch + PlanesScratch(out.w);
     const int64_t top = strips.TopOf(rows), count = strips.InputRows(rows.size());
+    ZEMBuffInt8Proxy codes = RowsOf(in, picture, {0, in.h});
+    if (before) {
+      codes = RowsOf(made, 0, {0, rows.size()});
+      codes.data = reinterpret_cast<int8_t*>(scratch + joined);
+      before->MakeCodes(picture, 0, rows.first, codes, scratch + joined + unwritten);
+    }
+    const int64_t first = before ? rows.first : 0;
     for (int four = 0; four < fours_; ++four) {
       for (int64_t y = top; y < top + count; ++y) {
         uint8_t* const to = strip + four * plane + (y - top) * pitch;
@@ -244,8 +382,7 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
         const int8_t* from[kByteStep];
         for (int i = 0; i < kByteStep; ++i) {
           const int channel = std::min(four * kByteStep + i, in.c - 1);  // or its weights are 0
-          from[i] =
-              in.data + picture * in.batch_stride + channel * in.plane_stride + y * in.row_stride;
+          from[i] = codes.data + channel * codes.plane_stride + (y - first) * codes.row_stride;
         }
         kernels_->join(from, in.w, to + border);
         if (border == 0) continue;
@@ -256,37 +393,10 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
     ByteBlock block = whole;
     block.in = strip;
     block.rows = rows.size();
-    block.out = reinterpret_cast<uint8_t*>(out.data) + picture * out.batch_stride +
-                rows.first * out.row_stride;
+    const ZEMBuffInt8Proxy written = RowsOf(out, picture, rows);
+    block.out = reinterpret_cast<uint8_t*>(written.data);
     kernels_->planes(block, scratch);
-  });
-}
-
-void ByteConvolution::RunDepthwise(ZEMRTResource& rt, const Source& source,
-                                   const ZEMBuffInt8Proxy& in, const ZEMBuffInt8Proxy& out,
-                                   float output_scale) const {
-  const ConvGeometry g = GeometryOf(source.layer);
-  DepthwiseRows whole = {in,
-                         out,
-                         0,
-                         g.kernel_w,
-                         g.stride_w,
-                         g.pad_y,
-                         g.pad_x,
-                         source.codes,
-                         bias_adjusted_.data(),
-                         scales_.data(),
-                         output_scale};
-  // One plane at a time, which is to stay in the first cache.
-  const Strips strips(source.layer, in.c, out, 4 * DepthwisePitch(whole));
-  whole.out.h = strips.rows;
-  strips.ForEach(rt, DepthwiseScratch(whole), [&](int picture, Band rows, uint8_t* scratch) {
-    DepthwiseRows job = whole;
-    job.in.data += picture * in.batch_stride;
-    job.out.data += picture * out.batch_stride + rows.first * out.row_stride;
-    job.out.h = rows.size();
-    job.first = rows.first;
-    kernels_->depthwise(job, scratch);
+    if (tables) MapCodes(*tables, written, written);
   });
 }
 

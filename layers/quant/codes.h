@@ -53,6 +53,13 @@ inline ZEMBuffNhwcFp32Proxy RowsOf(ZEMBuffNhwcFp32Proxy view, Band rows) {
   view.h = rows.size();
   return view;
 }
+// Of one picture.
+template <class View>
+View RowsOf(View view, int picture, Band rows) {
+  view.data += picture * view.batch_stride;
+  view.n = 1;
+  return RowsOf(view, rows);
+}
 
 // Bands for a step that does little with each element: one in modes whose layers don't share rows.
 inline int LightBands(const ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size) {
@@ -78,6 +85,13 @@ void ForPixelRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& 
                   const Work& work) {
   if (size.n != 1) return work(Band{0, size.h});
   ForCodeRows(rt, layer, size, work, 8);
+}
+
+// One plane, of all pictures' counted through.
+inline ZEMBuffInt8Proxy PlaneOf(ZEMBuffInt8Proxy view, int plane) {
+  view.data += plane / view.c * view.batch_stride + plane % view.c * view.plane_stride;
+  view.n = view.c = 1;
+  return view;
 }
 
 // Whether there are `count` scales that one can divide by.

@@ -1,11 +1,26 @@
 #include "zem/layers/quant/int8_pointwise.h"
 
+#include <typeinfo>
+
 #include "layers/quant/codes.h"
-#include "zem/layers/cpu/zemprelu.h"
-#include "zem/layers/cpu/zemrelu.h"
-#include "zem/layers/cpu/zemscale.h"
+#include "zem/layers/quant/zemprelu_int8.h"
+#include "zem/layers/quant/zemrelu_int8.h"
+#include "zem/layers/quant/zemscale_int8.h"
 
 namespace zem {
+namespace {
+
+// A class that derives from one of them may compute anything.
+template <class... Form>
+const std::vector<CodeTable>* TablesOfOneOf(const ZEMLayer& layer, const ZEMBlobDimension_& input) {
+  const std::vector<CodeTable>* tables = nullptr;
+  ((typeid(layer) == typeid(Form) &&
+    (tables = static_cast<const Form&>(layer).TablesFor(input)) != nullptr) ||
+   ...);
+  return tables;
+}
+
+}  // namespace
 
 template <class Plain>
 ZEMErrorCode_ Int8Pointwise<Plain>::SyncParamToDev() {
@@ -19,6 +34,12 @@ ZEMErrorCode_ Int8Pointwise<Plain>::SyncParamToDev() {
     });
   }
   return ZEM_OK;
+}
+
+template <class Plain>
+const std::vector<CodeTable>* Int8Pointwise<Plain>::TablesFor(
+    const ZEMBlobDimension_& input) const {
+  return !tables_.empty() && this->CheckInput(input) == ZEM_OK ? &tables_ : nullptr;
 }
 
 template <class Plain>
@@ -76,5 +97,9 @@ ZEMErrorCode_ Int8Pointwise<Plain>::ForwardInplace(std::shared_ptr<ZEMRTResource
 template class Int8Pointwise<ZEMReLU>;
 template class Int8Pointwise<ZEMPReLU>;
 template class Int8Pointwise<ZEMScale>;
+
+const std::vector<CodeTable>* CodeTablesOf(const ZEMLayer& layer, const ZEMBlobDimension_& input) {
+  return TablesOfOneOf<ZEMReLUINT8, ZEMPReLUINT8, ZEMScaleINT8>(layer, input);
+}
 
 }  // namespace zem

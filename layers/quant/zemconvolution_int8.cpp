@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "layers/quant/code_rows.h"
 #include "layers/quant/codes.h"
 #include "layers/quant/convolution_steps.h"
+#include "zem/layers/quant/int8_pointwise.h"
 
 namespace zem {
 namespace {
@@ -67,6 +69,24 @@ ZEMErrorCode_ ZEMConvolutionINT8::QuantizeFloats(std::istream& weights) {
 
 ZEMErrorCode_ ZEMConvolutionINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                           Tensors& inputs, Tensors& outputs) {
+  Merging alone;
+  return Run(rt, shape_only, inputs, outputs, alone);
+}
+
+ZEMErrorCode_ ZEMConvolutionINT8::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt,
+                                                Tensors& inputs, Tensors& outputs,
+                                                Merging& merging) {
+  return Run(rt, false, inputs, outputs, merging);
+}
+
+bool ZEMConvolutionINT8::may_take_rows() const {
+  if (group_ > 1) return group_ == output_channel_;
+  return std::max(kernel_h_, kernel_w_) == 1 && std::max(stride_h_, stride_w_) == 1 &&
+         std::max(pad_y_, pad_x_) <= 0;
+}
+
+ZEMErrorCode_ ZEMConvolutionINT8::Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
+                                      Tensors& inputs, Tensors& outputs, Merging& merging) {
   if (!pad_tensor_) {
     ZEM_LOG(kLogError, kTag, "fatal error, no padding tensor for rtreousrce");
     return ZEM_NO_DATA;
@@ -75,15 +95,26 @@ ZEMErrorCode_ ZEMConvolutionINT8::Forward(std::shared_ptr<ZEMRTResource> rt, boo
   std::shared_ptr<ZEMBuff> out;
   const ZEMErrorCode_ code =
       PrepareCodes(*this, core_.loaded(), rt, shape_only, inputs, outputs, in, out, kTag);
-  if (code == ZEM_OK && !shape_only) ComputeCodes(*rt, Int8View(*in), Int8View(*out));
+  if (code == ZEM_OK && !shape_only) ComputeCodes(*rt, Int8View(*in), Int8View(*out), merging);
   return code;
 }
 
 void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
-                                      const ZEMBuffInt8Proxy& out) {
-  if (std::min({in.n, in.h, in.w}) > 0 && bytes_.Prepare(source()))
-    return bytes_.Run(rt, source(), in, out, output_scale_[0]);
-  core_.Run(rt, in, out, output_scale_[0], divisors_.data());
+                                      const ZEMBuffInt8Proxy& out, Merging& merging) {
+  const auto* const before = static_cast<const CodeRows*>(merging.before);
+  if (std::min({in.n, in.h, in.w}) == 0 || !bytes_.Prepare(source())) {
+    if (before) WriteCodes(rt, *this, *before, in);
+    return core_.Run(rt, in, out, output_scale_[0], divisors_.data());
+  }
+  const std::vector<CodeTable>* tables = nullptr;
+  if (!merging.behind.empty())
+    tables = CodeTablesOf(*merging.behind[0], {out.n, out.c, out.h, out.w});
+  merging.taken = tables != nullptr;
+  // A single thread has all caches to itself, and is faster through whole planes.
+  const bool may_wait = merging.may_wait && default_thread_cnt_ > 1 && bytes_.takes_rows();
+  if (may_wait && merging.taken == std::ssize(merging.behind))
+    merging.waiting = bytes_.LeaveRows(source(), in, out, output_scale_[0], tables, before);
+  if (!merging.waiting) bytes_.Run(rt, source(), in, out, output_scale_[0], tables, before);
 }
 
 }  // namespace zem

@@ -1,8 +1,10 @@
 #include "zem/layers/quant/zemdequant.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
+#include "layers/quant/code_rows.h"
 #include "layers/quant/node_steps.h"
 #include "zem/layers/quant/zemquantize.h"
 
@@ -36,7 +38,38 @@ void DequantizeRow(const ZEMBuffNhwc4UInt8Proxy& codes, const ZEMBuffFp32Proxy& 
 
 }  // namespace
 
-ZEMDequant::ZEMDequant() { is_int8_layer_ = true; }
+class ZEMDequant::Rows final : public DequantisedRows {
+ public:
+  Rows() = default;
+  Rows(const ZEMBuffInt8Proxy& codes, float scale) : codes_(codes), scale_(scale) {}
+
+  int RowStep() const override { return 1; }
+  double RowWork() const override { return codes_.c / 8.0 * codes_.row_stride; }
+  int64_t RowScratch(int) const override { return 0; }
+  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, float*) const override {
+    Dequantize(RowsOf(codes_, picture, {first, first + out.h}), out, scale_);
+  }
+
+  float scale() const override { return scale_; }
+  void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
+                 uint8_t*) const override {
+    ZEMBuffInt8Proxy codes = RowsOf(codes_, picture, {first, first + out.h});
+    codes.data += channel * codes.plane_stride;
+    codes.c = out.c;
+    ForEachRowPair(codes, out,
+                   [&](const int8_t* from, int8_t* to) { std::memcpy(to, from, out.w); });
+  }
+
+ private:
+  ZEMBuffInt8Proxy codes_;
+  float scale_ = 0;
+};
+
+ZEMDequant::ZEMDequant() : MergeableLayer(typeid(ZEMDequant)), rows_(std::make_unique<Rows>()) {
+  is_int8_layer_ = true;
+}
+
+ZEMDequant::~ZEMDequant() = default;
 
 ZEMErrorCode_ ZEMDequant::ParseLayerScale() {
   input_scale_.resize(1);
@@ -47,6 +80,17 @@ ZEMErrorCode_ ZEMDequant::ParseLayerScale() {
 
 ZEMErrorCode_ ZEMDequant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                   Tensors& inputs, Tensors& outputs) {
+  Merging alone;
+  return Run(rt, shape_only, inputs, outputs, alone);
+}
+
+ZEMErrorCode_ ZEMDequant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                                        Tensors& outputs, Merging& merging) {
+  return Run(rt, false, inputs, outputs, merging);
+}
+
+ZEMErrorCode_ ZEMDequant::Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only,
+                              Tensors& inputs, Tensors& outputs, Merging& merging) {
   // The producer has just measured its scale. If there is none, the last scale serves.
   if (dynamic_quantization_ && !shape_only) ParseLayerScale();
   std::shared_ptr<ZEMBuff> in;
@@ -56,6 +100,13 @@ ZEMErrorCode_ ZEMDequant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_
   if (code != ZEM_OK || shape_only) return code;
   const ZEMBuffInt8Proxy from = Int8View(*in);
   const ZEMBuffFp32Proxy to = Fp32View(*out);
+  // Scales beyond these would lose codes on their way through floats.
+  const float scale = std::abs(input_scale_[0]);
+  if (merging.may_wait && merging.behind.empty() && scale > 1e-30f && scale < 1e30f) {
+    *rows_ = {from, input_scale_[0]};
+    merging.waiting = rows_.get();
+    return ZEM_OK;
+  }
   ForCodeRows(*rt, *this, from, [&](Band rows) {
     Dequantize(RowsOf(from, rows), RowsOf(to, rows), input_scale_[0]);
   });

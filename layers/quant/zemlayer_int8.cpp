@@ -2,7 +2,11 @@
 
 #include "zem/layers/quant/zemlayer_int8.h"
 
+#include <algorithm>
+
+#include "layers/avx/kernels/byte_layers.h"
 #include "layers/quant/codes.h"
+#include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"
 #include "zem/layers/quant/zemquantize.h"
 
@@ -71,13 +75,20 @@ ZEMErrorCode_ ZEMLayerINT8::QuantizeOutputs(ZEMRTResource& rt, const ZEMLayer& l
   return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMLayerINT8::EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
-                                      bool shape_only, ZEMLayer::Tensors& inputs,
-                                      ZEMLayer::Tensors& outputs, const LogPlace& place) {
+ZEMErrorCode_ ZEMLayerINT8::PrepareInt8(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                                        bool shape_only, ZEMLayer::Tensors& inputs,
+                                        ZEMLayer::Tensors& outputs, const LogPlace& place) {
   ZEMErrorCode_ code = shape_only ? ZEM_OK : RequireInt8Scales(layer, inputs.size(), 1, place);
   if (code != ZEM_OK) return code;
   code = layer.GenerateBlobData(ZEM_INT8, rt, shape_only, inputs, outputs);
   if (code != ZEM_OK) ZEM_LOG_AT(kLogError, place, "gen data failed, ret:%d", code);
+  return code;
+}
+
+ZEMErrorCode_ ZEMLayerINT8::EnterFp32(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                                      bool shape_only, ZEMLayer::Tensors& inputs,
+                                      ZEMLayer::Tensors& outputs, const LogPlace& place) {
+  ZEMErrorCode_ code = PrepareInt8(layer, rt, shape_only, inputs, outputs, place);
   if (code != ZEM_OK || shape_only) return code;
   GenerateFp32Data(*rt, inputs, outputs);
   code = DequantizeInputs(*rt, layer, inputs);
@@ -96,21 +107,31 @@ ZEMErrorCode_ ZEMLayerINT8::LeaveFp32(ZEMLayer& layer, ZEMRTResource& rt,
 
 void CodeTable::Fill(const float* values, float scale) {
   for (int i = 0; i < kSize; ++i) codes_[i] = SaturateRoundToInt8(scale * values[i]);
+  limits_ = {codes_[128], codes_[127]};
+  only_limits_ = limits_.least <= limits_.most;
+  for (int code = -128; only_limits_ && code < 128; ++code)
+    only_limits_ = codes_[code & 255] == std::clamp<int>(code, limits_.least, limits_.most);
 }
 
 void CodeTable::Map(const int8_t* in, int8_t* out, int64_t count) const {
-#pragma GCC unroll 8
-  for (int64_t i = 0; i < count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
+  int64_t i = 0;
+  if (count >= kCodesAtOnce && UseAvx2()) {
+    i = count / kCodesAtOnce * kCodesAtOnce;
+    if (only_limits_) {
+      LimitCodesAVX2(in, out, i, limits_);
+    } else {
+      LookUpCodesAVX2(codes_.data(), in, out, i);
+    }
+  }
+  for (; i < count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
 }
 
 void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
               const ZEMBuffInt8Proxy& out) {
   for (int64_t plane = 0; plane < int64_t{in.n} * in.c; ++plane) {
     const CodeTable& table = tables[tables.size() == 1 ? 0 : plane % in.c];
-    for (int y = 0; y < in.h; ++y) {
-      const int64_t row = plane * in.plane_stride + y * in.row_stride;
-      table.Map(in.data + row, out.data + row, in.w);
-    }
+    const int64_t first = plane * in.plane_stride;
+    table.Map(in.data + first, out.data + first, in.h * in.row_stride);
   }
 }
 

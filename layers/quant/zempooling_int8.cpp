@@ -1,5 +1,11 @@
 #include "zem/layers/quant/zempooling_int8.h"
 
+#include <algorithm>
+
+#include "layers/avx/kernels/byte_layers.h"
+#include "layers/quant/codes.h"
+#include "net/open_buffs.h"
+#include "zem/config/instruction_sets.h"
 #include "zem/core/zemrtresource.h"
 
 namespace zem {
@@ -40,6 +46,8 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
             inputs[0]->w(), kernel_h_, kernel_w_);
     return code;
   }
+  if (!shape_only && global_pooling_ && pooling_type_ == kAverage && UseAvx2())
+    return AveragePlanes(rt, inputs, outputs);
   return ForwardInFp32(*this, rt, shape_only, inputs, outputs, kTag, [&] {
     const WithoutMemoryReuse without(*rt);
     ZEMErrorCode_ code = LayOver(rt, fp32_inputs_[0], *shadow_inputs_[0]);
@@ -48,6 +56,33 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
     if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "Forward ret:%d", code);
     return code;
   });
+}
+
+ZEMErrorCode_ ZEMPoolingINT8::AveragePlanes(const std::shared_ptr<ZEMRTResource>& rt,
+                                            Tensors& inputs, Tensors& outputs) {
+  std::shared_ptr<ZEMBuff> in_buff;
+  std::shared_ptr<ZEMBuff> out_buff;
+  ZEMErrorCode_ code = PrepareInt8(*this, rt, false, inputs, outputs, kTag);
+  if (code == ZEM_OK) code = OpenBuffs(ZEM_INT8, *inputs[0], *outputs[0], in_buff, out_buff, kTag);
+  if (code != ZEM_OK) return code;
+  const ZEMBuffInt8Proxy in = Int8View(*in_buff), out = Int8View(*out_buff);
+  const int bands = LightBands(*rt, *this, in);
+  ForBands(*rt, bands, [&](int band) {
+    const Band channels = PartOf({0, out.c}, kMeansAtOnce, band, bands);
+    for (int picture = 0; picture < out.n; ++picture) {
+      for (int first = channels.first; first < channels.end; first += kMeansAtOnce) {
+        ZEMBuffInt8Proxy planes = PlaneOf(in, picture * in.c + first);
+        planes.c = std::min(kMeansAtOnce, channels.end - first);
+        float means[kMeansAtOnce];
+        AveragePlanesInt8AVX2(planes, input_scale_[0], means);
+        for (int i = 0; i < planes.c; ++i) {
+          *PlaneOf(out, picture * out.c + first + i).data =
+              SaturateRoundToInt8(output_scale_[0] * means[i]);
+        }
+      }
+    }
+  });
+  return ZEM_OK;
 }
 
 }  // namespace zem

@@ -1,5 +1,6 @@
 #include "zem/layers/quant/zemquant.h"
 
+#include "layers/quant/code_rows.h"
 #include "layers/quant/node_steps.h"
 #include "zem/layers/quant/zemquantize.h"
 
@@ -10,7 +11,7 @@ constexpr char kTag[] = "zem.ZEMQuant";
 
 }  // namespace
 
-ZEMQuant::ZEMQuant() { is_int8_layer_ = true; }
+ZEMQuant::ZEMQuant() : MergeableLayer(typeid(ZEMQuant)) { is_int8_layer_ = true; }
 
 ZEMErrorCode_ ZEMQuant::ParseLayerScale() {
   input_scale_.resize(1);
@@ -40,6 +41,30 @@ ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_on
   const ZEMBuffInt8Proxy to = Int8View(*out);
   ForCodeRows(*rt, *this, from,
               [&](Band rows) { Quantize(RowsOf(from, rows), RowsOf(to, rows), input_scale_[0]); });
+  return ZEM_OK;
+}
+
+bool ZEMQuant::may_make_rows() const {
+  std::shared_ptr<ZEMLayer> producer;
+  return may_take_rows() && FindProducer(0, producer) == ZEM_OK && producer->layer_type() == "Pad";
+}
+
+ZEMErrorCode_ ZEMQuant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                                      Tensors& outputs, Merging& merging) {
+  const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
+  if (!codes || !HasScales(input_scale_, 1) || codes->scale() != input_scale_[0]) {
+    WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+    return Forward(rt, false, inputs, outputs);
+  }
+  std::shared_ptr<ZEMBuff> unwritten;
+  std::shared_ptr<ZEMBuff> out;
+  const ZEMErrorCode_ code = PrepareNode(*this, rt, false, inputs, outputs, unwritten, out, kTag);
+  if (code != ZEM_OK) return code;
+  if (merging.may_wait && merging.behind.empty()) {
+    merging.waiting = codes;
+  } else {
+    WriteCodes(*rt, *this, *codes, Int8View(*out));
+  }
   return ZEM_OK;
 }
 

@@ -91,6 +91,10 @@ ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(ZEMBuffFp32* src, ZEMBuffN
 ZEMErrorCode_ StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(const ZEMBuffFp32Proxy& in,
                                                       const ZEMBuffNhwc4UInt8Proxy& out,
                                                       uint8_t zero_point, float scale) {
+  if (UseAvx2()) {
+    StaticQuantizePlanesToUInt8AVX2(in, out, zero_point, scale);
+    return ZEM_OK;
+  }
   // Four channels of a piece of a row are gathered in words: that is computed several pixels at a
   // time, single bytes far apart are not.
   constexpr int kPiece = 128;

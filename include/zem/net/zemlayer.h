@@ -171,6 +171,8 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   // Whether a layer that prefers planes computes this input in its blocks, and leaves blocks.
   bool StaysInBlocks(const ZEMTensor& input) const;
 
+  // Who makes an input.
+  ZEMErrorCode_ FindProducer(size_t input, std::shared_ptr<ZEMLayer>& producer) const;
   // The scale that the producer of an input has for it now. Dynamic nets ask in every request.
   ZEMErrorCode_ GetProducerScale(size_t input, float& scale) const;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "zem/core/zembuff_proxy.h"
+#include "zem/layers/quant/rounding.h"
 
 // Convolutions of 8-bit codes that multiply unsigned bytes by signed ones, four to a lane. A step
 // is four input channels at one place of the kernel; a panel is `lanes` output channels, and holds
@@ -26,7 +27,8 @@ struct ByteBlock {
   const int8_t* panels;
   const int32_t* bias;  // both are padded to whole panels
   const float* scales;
-  float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero
+  float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero,
+  CodeLimits limits;  // within these
   int32_t least_sum;  // uint8: code = max(sum, least_sum) x scale, halves to even, + zero_point
   uint8_t zero_point;
   uint8_t* out;
@@ -47,6 +49,7 @@ struct DepthwiseRows {
   const int32_t* bias;
   const float* scales;
   float out_scale;
+  CodeLimits limits;
 };
 
 inline constexpr int kDepthwiseAtOnce = 4;  // output rows that share what they read

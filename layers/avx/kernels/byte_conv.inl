@@ -141,6 +141,7 @@ template <class I, int P, int N>
   BeginSums<I>(block.bias + panels.first, sums);
   AddSteps<I, false>(block, panels, window, 0, block.steps, sums);
   const float out_scale = block.out_scale;
+  const CodeLimits limits = block.limits;
 #pragma GCC unroll 4
   for (int n = 0; n < N; ++n) {
     const auto scales = I::LoadFloats(block.scales + panels.first + n * I::kLanes);
@@ -148,8 +149,10 @@ template <class I, int P, int N>
     for (int p = 0; p < P; p += 4) {
       typename I::Ints rounded[4];
 #pragma GCC unroll 4
-      for (int i = 0; i < 4; ++i) rounded[i] = Int8Codes<I>(sums[p + i][n], out_scale, scales);
-      I::Store(codes + n * apart + p * I::kLanes, I::ByLane(I::PackSigned(rounded)));
+      for (int i = 0; i < 4; ++i)
+        rounded[i] = Int8Codes<I>(sums[p + i][n], out_scale, scales, limits.most);
+      I::Store(codes + n * apart + p * I::kLanes,
+               I::ByLane(I::AtLeast(I::PackSigned(rounded), limits.least)));
     }
   }
 }
@@ -257,8 +260,8 @@ void DepthwiseOf(const DepthwiseRows job, uint8_t* scratch) {
         Ints sums[kDepthwiseAtOnce] = {bias, bias, bias, bias};
         plane.Add(scratch + y * S * pitch + x * S, pitch, sums);
 #pragma GCC unroll 4
-        for (Ints& sum : sums) sum = Int8Codes<I>(sum, job.out_scale, scale);
-        const auto codes = I::ByVector(I::PackSigned(sums));
+        for (Ints& sum : sums) sum = Int8Codes<I>(sum, job.out_scale, scale, job.limits.most);
+        const auto codes = I::ByVector(I::AtLeast(I::PackSigned(sums), job.limits.least));
 #pragma GCC unroll 4
         for (int r = 0; r < kDepthwiseAtOnce; ++r) {
           if (y + r < job.out.h)

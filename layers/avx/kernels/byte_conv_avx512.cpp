@@ -45,6 +45,9 @@ struct Dots16 {
     return _mm512_packs_epi16(_mm512_packs_epi32(__m512i(v[0]), __m512i(v[1])),
                               _mm512_packs_epi32(__m512i(v[2]), __m512i(v[3])));
   }
+  ZEM_ALWAYS_INLINE static __m512i AtLeast(__m512i codes, int8_t least) {
+    return _mm512_max_epi8(codes, _mm512_set1_epi8(least));
+  }
   ZEM_ALWAYS_INLINE static __m512i ByVector(__m512i v) {
     return _mm512_permutexvar_epi32(
         _mm512_setr_epi32(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15), v);

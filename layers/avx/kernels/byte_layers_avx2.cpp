@@ -100,6 +100,49 @@ ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inpu
   }
 }
 
+// A row of an int8 input as floats: whole eights by the reciprocal, the rest by division.
+struct FloatRow {
+  FloatRow(const int8_t* codes, bool repeated, float scale, int64_t width)
+      : codes(codes), step(!repeated), eights(width / 8 * 8), scale(scale), reciprocal(1 / scale) {}
+
+  ZEM_ALWAYS_INLINE float At(int64_t i) const {
+    return step && i < eights ? codes[i] * reciprocal : codes[i * step] / scale;
+  }
+  ZEM_ALWAYS_INLINE __m256 EightAt(int64_t i) const {
+    if (!step) return _mm256_set1_ps(codes[0] / scale);
+    return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(LoadEight(codes + i))) * reciprocal;
+  }
+
+  const int8_t* codes;
+  int64_t step, eights;
+  float scale, reciprocal;
+};
+
+template <class Formula>
+ZEM_ALWAYS_INLINE void CombineRow(const FloatRow& a, const FloatRow& b, int8_t* out, int64_t width,
+                                  float scale, const Formula& formula) {
+  int64_t i = 0;
+  const auto store = [&](auto vectors) __attribute__((always_inline)) {
+    Ints rounded[4] = {};
+#pragma GCC unroll 4
+    for (int v = 0; v < 4; ++v) {
+      if (v >= vectors) continue;
+      const __m256 value = formula(a.EightAt(i + 8 * v), b.EightAt(i + 8 * v));
+      rounded[v] = Bytes8::RoundToEven(Bytes8::AtMost(value * scale, 127));
+    }
+    const __m256i codes = Bytes8::ByVector(Bytes8::PackSigned(rounded));
+    if constexpr (vectors == 4) {
+      Bytes8::Store(out + i, codes);
+    } else {
+      Bytes8::StorePart<2>(out + i, codes, 0);
+    }
+    i += 8 * vectors;
+  };
+  while (i + 32 <= width) store(std::integral_constant<int, 4>());
+  if (i + 16 <= width) store(std::integral_constant<int, 2>());
+  for (; i < width; ++i) out[i] = SaturateRoundToInt8(scale * formula(a.At(i), b.At(i)));
+}
+
 }  // namespace
 
 void SumPairRowAVX2(const PairRow& row) { SumPairRow<Avx2Pairs, 3>(row); }
@@ -117,6 +160,106 @@ void RoundPairRowAVX2(const int32_t* sums, int64_t width, float scale, float div
     }
     Bytes8::Store(codes + x, Bytes8::ByVector(Bytes8::PackSigned(rounded)));
   }
+}
+
+// A shuffle looks up 16 codes, and gives 0 for negative places. So what the table changes from one
+// 16 to the next is added wherever a code lies beyond, first for codes from 0 on, then from -128
+// on.
+void LookUpCodesAVX2(const int8_t* table, const int8_t* in, int8_t* out, int64_t count) {
+  __m256i changes[16];
+  for (int i = 0; i < 16; ++i) {
+    const __m128i own = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table) + i);
+    const __m128i last = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table) + i - (i % 8 > 0));
+    changes[i] = _mm256_broadcastsi128_si256(i % 8 > 0 ? _mm_xor_si128(own, last) : own);
+  }
+  for (int64_t i = 0; i < count; i += kCodesAtOnce) {
+    const __m256i codes = __m256i(Bytes8::Load(in + i));
+    __m256i mapped = {};
+#pragma GCC unroll 2
+    for (int half = 0; half < 2; ++half) {
+      __m256i places = half ? _mm256_xor_si256(codes, _mm256_set1_epi8(-128)) : codes;
+#pragma GCC unroll 8
+      for (int k = 0; k < 8; ++k) {
+        mapped = _mm256_xor_si256(mapped, _mm256_shuffle_epi8(changes[8 * half + k], places));
+        places = _mm256_subs_epi8(places, _mm256_set1_epi8(16));
+      }
+    }
+    Bytes8::Store(out + i, mapped);
+  }
+}
+
+void LimitCodesAVX2(const int8_t* in, int8_t* out, int64_t count, const CodeLimits& limits) {
+  const __m256i most = _mm256_set1_epi8(limits.most);
+  const int8_t least = limits.least;
+  for (int64_t i = 0; i < count; i += kCodesAtOnce) {
+    const __m256i codes = _mm256_min_epi8(__m256i(Bytes8::Load(in + i)), most);
+    Bytes8::Store(out + i, Bytes8::AtLeast(codes, least));
+  }
+}
+
+void CombineCodesAVX2(const CodeFormula& formula, const ZEMBuffInt8Proxy& a,
+                      const ZEMBuffInt8Proxy& b, const ZEMBuffInt8Proxy& out, Band rows) {
+  const float first = formula.factors[0], second = formula.factors[1];
+  const auto row = [&](const ZEMBuffInt8Proxy& in, int which, int64_t n, int64_t c, int64_t y) {
+    const int8_t* codes = in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
+                          (in.h > 1 ? y * in.row_stride : 0);
+    return FloatRow(codes, in.w < out.w, formula.scales[which], in.w);
+  };
+  for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
+    const int64_t n = plane / out.c, c = plane % out.c;
+    for (int64_t y = rows.first; y < rows.end; ++y) {
+      const FloatRow x = row(a, 0, n, c, y), z = row(b, 1, n, c, y);
+      int8_t* to = out.data + n * out.batch_stride + c * out.plane_stride + y * out.row_stride;
+      if (formula.type == CodeFormula::kProduct) {
+        CombineRow(x, z, to, out.w, formula.out_scale, [=](auto x, auto z) { return x * z; });
+      } else if (formula.type == CodeFormula::kSum) {
+        CombineRow(x, z, to, out.w, formula.out_scale,
+                   [=](auto x, auto z) { return second * z + first * x; });
+      } else {
+        CombineRow(x, z, to, out.w, formula.out_scale,
+                   [=](auto x, auto z) { return x > z ? x : z; });
+      }
+    }
+  }
+}
+
+// Lanes are planes, so eight pixels of each are turned round. Every 256 pixels begin a new sum.
+void AveragePlanesInt8AVX2(const ZEMBuffInt8Proxy& planes, float scale, float* means) {
+  constexpr int kPass = 256;
+  const int64_t eights = planes.w / 8 * 8;
+  const float reciprocal = 1 / scale;
+  __m256 total = {}, sum = {};
+  int added = 0;
+  for (int64_t y = 0; y < planes.h; ++y) {
+    const int8_t* row = planes.data + y * planes.row_stride;
+    for (int64_t x = 0; x < planes.w; x += 8) {
+      __m128i v[8], pixels[4];
+#pragma GCC unroll 8
+      for (int i = 0; i < 8; ++i)
+        v[i] = LoadEight(row + x + Min(i, planes.c - 1) * planes.plane_stride);
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) v[i] = _mm_unpacklo_epi8(v[2 * i], v[2 * i + 1]);
+      const __m128i a = _mm_unpacklo_epi16(v[0], v[1]), b = _mm_unpackhi_epi16(v[0], v[1]);
+      const __m128i c = _mm_unpacklo_epi16(v[2], v[3]), d = _mm_unpackhi_epi16(v[2], v[3]);
+      pixels[0] = _mm_unpacklo_epi32(a, c);
+      pixels[1] = _mm_unpackhi_epi32(a, c);
+      pixels[2] = _mm_unpacklo_epi32(b, d);
+      pixels[3] = _mm_unpackhi_epi32(b, d);
+#pragma GCC unroll 8
+      for (int i = 0; i < 8; ++i) {
+        if (x + i >= planes.w) break;
+        const __m128i pixel = i % 2 ? _mm_srli_si128(pixels[i / 2], 8) : pixels[i / 2];
+        const __m256 codes = _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(pixel));
+        sum += x < eights ? codes * reciprocal : codes / scale;
+        if (++added % kPass > 0) continue;
+        total = sum + total;
+        sum = __m256{};
+      }
+    }
+  }
+  if (added % kPass > 0) total = sum + total;
+  const __m256 mean = total / static_cast<float>(int64_t{planes.h} * planes.w);
+  for (int i = 0; i < planes.c; ++i) means[i] = mean[i];
 }
 
 void ExpandRowsInFoursAVX2(const int8_t* codes, int rows, int64_t columns, const float* factors,

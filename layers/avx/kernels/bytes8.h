@@ -49,6 +49,9 @@ struct Bytes8 {
     return _mm256_packs_epi16(_mm256_packs_epi32(__m256i(v[0]), __m256i(v[1])),
                               _mm256_packs_epi32(__m256i(v[2]), __m256i(v[3])));
   }
+  ZEM_ALWAYS_INLINE static __m256i AtLeast(__m256i codes, int8_t least) {
+    return _mm256_max_epi8(codes, _mm256_set1_epi8(least));
+  }
   // Of packed codes: all of v[0], then all of v[1] and so on.
   ZEM_ALWAYS_INLINE static __m256i ByVector(__m256i v) {
     return _mm256_permutevar8x32_epi32(v, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7));
@@ -135,10 +138,10 @@ ZEM_ALWAYS_INLINE typename I::Ints Spread(const void* four_bytes) {
 // As RoundWithin, of sums x out_scale / scales. Packing limits it from below.
 template <class I>
 ZEM_ALWAYS_INLINE typename I::Ints Int8Codes(typename I::Ints sums, float out_scale,
-                                             typename I::Floats scales) {
+                                             typename I::Floats scales, float most = 127) {
   using Ints = typename I::Ints;
   using Floats = typename I::Floats;
-  const Floats x = I::AtMost(I::ToFloats(sums) * out_scale / scales, 127);
+  const Floats x = I::AtMost(I::ToFloats(sums) * out_scale / scales, most);
   return I::Truncate(x + Floats((Ints(x) & INT32_MIN) | Ints(Floats{} + 0.49999997f)));
 }
 

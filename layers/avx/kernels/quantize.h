@@ -14,6 +14,9 @@ ZEMErrorCode_ DequantizeInt8AVX2(const ZEMBuffInt8Proxy& src, const ZEMBuffFp32P
 ZEMErrorCode_ StaticQuantizeToUInt8AVX2(const ZEMBuffNhwcFp32Proxy& src,
                                         const ZEMBuffNhwc4UInt8Proxy& dst, uint8_t zero_point,
                                         float scale);
+// The same codes as without AVX2.
+void StaticQuantizePlanesToUInt8AVX2(const ZEMBuffFp32Proxy& src, const ZEMBuffNhwc4UInt8Proxy& dst,
+                                     uint8_t zero_point, float scale);
 ZEMErrorCode_ StatisticsRangeOfArrayAVX2(const float* data, int count, float& scale);
 ZEMErrorCode_ StatisticsRangeOfBuffAVX2(const ZEMBuffFp32Proxy& values, float& scale);
 void QuantizeInt8ArrayAVX2(const float* x, int8_t* out, float scale, int count);

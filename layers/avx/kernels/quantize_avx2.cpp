@@ -107,6 +107,11 @@ ZEM_ALWAYS_INLINE __m256 Within(__m256 x, float least, float most) {
   return _mm256_min_ps(_mm256_max_ps(x, _mm256_set1_ps(least)), _mm256_set1_ps(most));
 }
 
+// What RoundWithin makes of x, from 0 to 255.
+ZEM_ALWAYS_INLINE __m256i ToUint8(__m256 x) {
+  return _mm256_cvttps_epi32(Within(x, 0, 255) + 0.49999997f);
+}
+
 // A pixel is a word: the code and three spare channels.
 void QuantizeOneChannel(const float* in, uint8_t* out, int64_t pixels, int zero, float factor) {
   int64_t i = 0;
@@ -129,8 +134,7 @@ void QuantizePixels(const float* in, int channels, uint8_t* out, int64_t pixel, 
   const __m256i lanes = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
   const auto first = [&](int count) { return _mm256_cmpgt_epi32(_mm256_set1_epi32(count), lanes); };
   const auto codes = [&](__m256 values, __m256i real) {
-    const __m256i whole =
-        _mm256_cvttps_epi32(Within(values / step + zero, 0, 255) + 0.49999997f) & real;
+    const __m256i whole = ToUint8(values / step + zero) & real;
     const __m128i words =
         _mm_packs_epi32(_mm256_castsi256_si128(whole), _mm256_extracti128_si256(whole, 1));
     return _mm_cvtsi128_si64(_mm_packus_epi16(words, words));
@@ -221,6 +225,29 @@ ZEMErrorCode_ StaticQuantizeToUInt8AVX2(const ZEMBuffNhwcFp32Proxy& src,
     }
   }
   return ZEM_OK;
+}
+
+// Four channels of eight pixels at a time. Rows are padded to eight.
+void StaticQuantizePlanesToUInt8AVX2(const ZEMBuffFp32Proxy& src, const ZEMBuffNhwc4UInt8Proxy& dst,
+                                     uint8_t zero_point, float scale) {
+  const float zero = zero_point;
+  ForEachRow({dst.n, (src.c + 3) / 4, dst.h, 1}, [&](int b, int four, int y) {
+    const int first = 4 * four, channels = src.c - first;
+    uint8_t* to = dst.data + b * dst.batch_stride + y * dst.row_stride + first;
+    for (int64_t x = 0; x < dst.w; x += 8) {
+      __m256i words = {};
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) {
+        if (i >= channels) continue;
+        const __m256 values = _mm256_loadu_ps(src.row(b, first + i, y) + x);
+        words = words | _mm256_slli_epi32(ToUint8(values / scale + zero), 8 * i);
+      }
+      alignas(32) uint32_t pixels[8];
+      _mm256_store_si256(reinterpret_cast<__m256i*>(pixels), words);
+      for (int i = 0; i < 8 && x + i < dst.w; ++i, to += dst.pixel_stride)
+        __builtin_memcpy(to, &pixels[i], 4);
+    }
+  });
 }
 
 ZEMErrorCode_ StatisticsRangeOfArrayAVX2(const float* data, int count, float& scale) {

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <vector>
+#include <memory>
 
 #include "zem/layers/avx/avx_form.h"
 #include "zem/layers/cpu/zembilinearupsample.h"
 
 namespace zem {
 
-struct BilinearColumns;
-struct BilinearRow;
+struct BilinearTables;
 
 class ZEM_API ZEMBilinearUpsampleAVX : public AvxForm<ZEMBilinearUpsampleAVX, ZEMBilinearUpsample> {
  public:
@@ -23,10 +22,7 @@ class ZEM_API ZEMBilinearUpsampleAVX : public AvxForm<ZEMBilinearUpsampleAVX, ZE
   LogPlace log_place() const override;
 
  private:
-  void MakeTables(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
-
-  std::vector<BilinearColumns> column_table_;
-  std::vector<BilinearRow> row_table_;
+  std::unique_ptr<BilinearTables> tables_;
 };
 
 }  // namespace zem

@@ -1,20 +1,30 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
-#include "zem/net/zemlayer.h"
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 
 // Adds a border to every plane: of one value, mirrored, or, for streams that come in pieces, the
-// end of the piece before. Only JSON descriptions hold its parameters.
-class ZEM_API ZEMPadLayer : public ZEMLayer {
+// end of the piece before. Only JSON descriptions hold its parameters. In int8 nets a border of
+// zeros between two conversion nodes is made of codes.
+class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
  public:
+  ZEMPadLayer();
+  ~ZEMPadLayer() override;
+
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMErrorCode_ ClearCalcCache() override;
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
+
+  bool may_make_rows() const override;
+  bool may_take_rows() const override { return may_make_rows(); }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override;
 
  protected:
   enum PadMode { kConstant = 0, kReflect = 1 };
@@ -30,6 +40,11 @@ class ZEM_API ZEMPadLayer : public ZEMLayer {
   int pad_mode_ = kConstant;
   float constant_ = 0;
   std::vector<float> cache_;  // what the next piece of the stream begins with
+
+ private:
+  class BorderedCodes;
+
+  std::unique_ptr<BorderedCodes> codes_;
 };
 
 }  // namespace zem

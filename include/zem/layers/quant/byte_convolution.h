@@ -2,12 +2,15 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
 
+class CodeRows;
+class CodeTable;
 class ZEMConvolution;
 class ZEMRTResource;
 struct ByteBlock;
@@ -17,6 +20,11 @@ struct ByteConvKernels;
 // layers/avx/kernels/byte_conv.h, and feeds them bordered strips of the input, in bands of rows.
 class ByteConvolution {
  public:
+  ByteConvolution();
+  ByteConvolution(ByteConvolution&&) noexcept;
+  ByteConvolution& operator=(ByteConvolution&&) noexcept;
+  ~ByteConvolution();
+
   // What the layer holds. The arrays have one entry for each output channel, and outlive the run.
   struct Source {
     const ZEMConvolution& layer;
@@ -33,25 +41,35 @@ class ByteConvolution {
   bool Prepare(const Source& source);
 
   // Both need a Prepare that has just answered true. The codes are those of PairConvolution, except
-  // that uint8 layers add their products in pairs of 16 bits, and round halves to even.
+  // that uint8 layers add their products in pairs of 16 bits, and round halves to even. `tables`,
+  // which may be null, map the codes of rows that have just been written. Unless `before` is null,
+  // the input isn't written yet, and the layer is one that takes_rows().
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
-           const ZEMBuffInt8Proxy& out, float output_scale);
+           const ZEMBuffInt8Proxy& out, float output_scale, const std::vector<CodeTable>* tables,
+           const CodeRows* before);
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffNhwc4UInt8Proxy& in,
            const ZEMBuffNhwc4UInt8Proxy& out, int32_t least_sum);
+  // Whether the present instructions let a 1x1 layer do without its input in memory.
+  bool takes_rows() const;
+  // In place of an int8 run: null unless planes are convolved one by one, so that the next layer
+  // can have any rows computed while it reads them.
+  const CodeRows* LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
+                            const ZEMBuffInt8Proxy& out, float output_scale,
+                            const std::vector<CodeTable>* tables, const CodeRows* before);
 
  private:
   struct Strips;
+  class Planes;
 
   void PackPanels(const Source& source);
   void FindBorderErrors(const Source& source);
   // The block's fields that don't depend on the strip.
   ByteBlock BlockOf(const ZEMConvolution& layer, const ZEMBuffProxy& out, int64_t column,
                     int64_t row, int64_t next_four);
-  void RunDepthwise(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
-                    const ZEMBuffInt8Proxy& out, float output_scale) const;
   void SumWithMendedBorder(const ZEMConvolution& layer, const ZEMBuffProxy& in, int first,
                            const ByteBlock& strip, int32_t* bias) const;
 
+  std::unique_ptr<Planes> planes_;
   const ByteConvKernels* kernels_ = nullptr;  // that the rest was made for
   int fours_ = 0;                             // of input channels
   std::vector<int8_t> weight_packed_;

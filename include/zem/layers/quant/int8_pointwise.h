@@ -17,6 +17,10 @@ class ZEM_API Int8Pointwise : public Int8Form<Plain> {
   ZEMErrorCode_ ForwardInplace(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                Tensors& tensors) override;
 
+  // What Forward would look up for such an input, whose channels share one table or have their own;
+  // null if it would refuse.
+  const std::vector<CodeTable>* TablesFor(const ZEMBlobDimension_& input) const;
+
  protected:
   virtual int TableCount() const = 0;  // 1, or one for each channel that there are weights for
 
@@ -26,5 +30,8 @@ class ZEM_API Int8Pointwise : public Int8Form<Plain> {
 
   std::vector<CodeTable> tables_;
 };
+
+// Of a layer that does nothing but that; null for others.
+const std::vector<CodeTable>* CodeTablesOf(const ZEMLayer& layer, const ZEMBlobDimension_& input);
 
 }  // namespace zem

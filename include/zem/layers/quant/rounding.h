@@ -28,6 +28,12 @@ ZEM_ALWAYS_INLINE int32_t SaturateRoundToInt32(float x) {
   return x >= 0x1p31f ? INT32_MAX : RoundWithin(x, -0x1p31f, 0x1p31f);
 }
 
+// int8 codes beyond these become them.
+struct CodeLimits {
+  int8_t least = -128;
+  int8_t most = 127;
+};
+
 // The multiplier that gives the largest magnitude the code 127.
 ZEM_ALWAYS_INLINE void CalcInt8ScaleFromMinMax(float min, float max, float& scale) {
   const float low = __builtin_fabsf(min);

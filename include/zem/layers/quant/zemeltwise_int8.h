@@ -12,6 +12,10 @@ class ZEM_API ZEMEltwiseINT8 : public Int8Form<ZEMEltwise> {
                         Tensors& outputs) override;
 
  private:
+  // Two inputs with AVX2, without floats in memory.
+  ZEMErrorCode_ CombineCodes(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                             Tensors& outputs);
+
   std::vector<std::vector<ZEMBuffFp32Proxy>> band_inputs_;
 };
 

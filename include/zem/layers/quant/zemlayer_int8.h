@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "zem/core/zembuff_proxy.h"
+#include "zem/layers/quant/rounding.h"
 #include "zem/net/zemlayer.h"
 
 namespace zem {
@@ -32,6 +33,11 @@ class ZEM_API ZEMLayerINT8 {
     code = compute();
     return code == ZEM_OK ? LeaveFp32(layer, *rt, outputs, place) : code;
   }
+
+  // Checks that the table has all scales, and prepares the tensors.
+  ZEMErrorCode_ PrepareInt8(ZEMLayer& layer, const std::shared_ptr<ZEMRTResource>& rt,
+                            bool shape_only, ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs,
+                            const LogPlace& place);
 
   std::vector<ZEMBuffFp32Proxy> fp32_inputs_;
   ZEMBuffFp32Proxy fp32_output_;
@@ -69,13 +75,19 @@ class ZEM_API CodeTable {
   // In place too.
   void Map(const int8_t* in, int8_t* out, int64_t count) const;
 
+  // Many tables do no more than limit the codes; null for others.
+  const CodeLimits* limits() const { return only_limits_ ? &limits_ : nullptr; }
+
  private:
   void Fill(const float* values, float scale);
 
   std::array<int8_t, kSize> codes_;  // by the code's byte
+  CodeLimits limits_;
+  bool only_limits_ = false;
 };
 
-// One table serves all channels, else each has its own. In place both views are the same.
+// One table serves all channels, else each has its own. In place both views are the same. The rows'
+// padding is mapped along.
 ZEM_API void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
                       const ZEMBuffInt8Proxy& out);
 

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "zem/net/zemlayer.h"
+#include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
 
 // Layers that turn fp32 data into 8-bit codes.
 
 // fp32 to int8. Its scale is that of its producer or, in dynamic nets, measured in every request.
-class ZEM_API ZEMQuant : public ZEMLayer {
+class ZEM_API ZEMQuant : public ZEMLayer, public MergeableLayer {
  public:
   ZEMQuant();
   ZEMErrorCode_ ParseLayerScale() override;
@@ -15,6 +15,12 @@ class ZEM_API ZEMQuant : public ZEMLayer {
                         Tensors& outputs) override;
   ZEMDataType_ perfer_input_data_type() override { return ZEM_FP32; }
   ZEMDataType_ CalcRequirementDataType() override { return ZEM_INT8; }
+
+  // Codes that only got a border are handed on as they are.
+  bool may_make_rows() const override;
+  bool may_take_rows() const override { return !dynamic_quantization_; }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override;
 };
 
 // fp32 pixels with interleaved channels to uint8.
