@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <exception>
 #include <mutex>
+#include <span>
 #include <thread>
 #include <utility>
 
@@ -19,19 +20,20 @@ using Clock = std::chrono::steady_clock;
 using Job = std::function<void()>;
 using platform::ProcessorSet;
 
-// Every step-th job from `first` to the one before `end`.
+// run(work, i) for every step-th i from `first` to the one before `end`.
 struct Share {
-  Job* jobs = nullptr;
-  size_t first = 0;
-  size_t end = 0;
-  size_t step = 1;
+  const void* work = nullptr;
+  void (*run)(const void* work, int i) = nullptr;
+  int first = 0;
+  int end = 0;
+  int step = 1;
 };
 
 // A job that throws keeps none of the others from running.
 void Run(const Share& share, std::exception_ptr& failure) {
-  for (size_t i = share.first; i < share.end; i += share.step) {
+  for (int i = share.first; i < share.end; i += share.step) {
     try {
-      share.jobs[i]();
+      share.run(share.work, i);
     } catch (...) {
       if (!failure) failure = std::current_exception();
     }
@@ -48,25 +50,10 @@ struct alignas(64) Call {
   bool over = false;  // the workers end
 };
 
-// Counts a batch's workers down to 0, which its caller waits for.
-class alignas(64) Countdown {
- public:
-  void Set(int count) { left_ = count; }
-  void Tick() {
-    if (--left_ == 0) left_.notify_one();
-  }
-  bool done() const { return left_ == 0; }
-  void Wait() const {
-    for (int left = left_; left > 0; left = left_) left_.wait(left);
-  }
-
- private:
-  std::atomic<int> left_{0};
-};
-
 // A thread of the pool. Within a request it looks out for its next share, since the next layer is
-// microseconds away; between requests it sleeps. Each has cache lines of its own.
-class alignas(64) Worker {
+// microseconds away; between requests it sleeps. A cache line that another core has written can
+// take a quarter of a microsecond to come, so none is written from both sides while a batch runs.
+class Worker {
  public:
   template <typename Loop>
   void Start(Loop loop) {
@@ -80,6 +67,20 @@ class alignas(64) Worker {
   bool Claim(uint64_t call) {
     uint64_t last = claimed_;
     return call > last && claimed_.compare_exchange_strong(last, call);
+  }
+
+  // The caller deals a share, whoever has claimed it finishes it, and the caller awaits that.
+  void Deal() { ++dealt_; }
+  // Whether the caller had to run the last share itself.
+  bool late() const { return late_; }
+  void SetLate(bool late) { late_ = late; }
+  void Finish() {
+    ++finished_;
+    finished_.notify_one();
+  }
+  bool finished() const { return finished_ == dealt_; }
+  void Await() const {
+    for (uint32_t count = finished_; count != dealt_; count = finished_) finished_.wait(count);
   }
 
   // Until somebody wakes it, unless called() holds by now.
@@ -105,10 +106,14 @@ class alignas(64) Worker {
   }
 
   // The exception of the last share, if a job threw one.
-  std::exception_ptr failure;
+  std::exception_ptr& failure() { return failure_; }
 
  private:
-  std::atomic<uint64_t> claimed_{0};
+  alignas(64) std::atomic<uint64_t> claimed_{0};
+  alignas(64) std::atomic<uint32_t> finished_{0};
+  std::exception_ptr failure_;
+  alignas(64) uint32_t dealt_ = 0;
+  bool late_ = false;
   std::atomic<uint32_t> alarm_{0};
   std::atomic<bool> asleep_{false};
   std::mutex place_;
@@ -138,19 +143,12 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   ZEMErrorCode_ RunTasks(std::vector<Job>& jobs, int requested) override {
     // A negative request is, unsigned, more than any pool has.
     const size_t used = std::min(static_cast<size_t>(requested), workers_.size());
-    const size_t own = used == 0 ? jobs.size() : (jobs.size() + used - 1) / used;
-    const size_t dealt = jobs.size() - own;
-    std::exception_ptr failure;
-    // Whoever comes while a batch runs, such as one of its jobs, runs all of its own.
-    if (dealt == 0 || busy_.exchange(true)) {
-      Run({jobs.data(), 0, jobs.size(), 1}, failure);
-    } else {
-      if (spread_due_.exchange(false)) SpreadWorkers();
-      RunShared(jobs, dealt, used, failure);
-      busy_ = false;
-    }
-    if (failure) std::rethrow_exception(failure);
+    const auto run = [](const void* jobs, int i) { static_cast<const Job*>(jobs)[i](); };
+    RunAll({jobs.data(), run, 0, static_cast<int>(jobs.size())}, static_cast<int>(used));
     return ZEM_OK;
+  }
+  void RunBands(int bands, const void* work, void (*run)(const void*, int)) override {
+    RunAll({work, run, 0, bands}, std::min(bands, static_cast<int>(workers_.size())));
   }
 
   void BeginRequest() override {
@@ -189,15 +187,31 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
       seen = call_.number;
       if (index >= seen % Call::kNext || !self.Claim(seen)) continue;
       if (call_.over) return;
-      Run(ShareOf(index), self.failure);
-      batch_.Tick();
+      Run(ShareOf(index), self.failure());
+      self.Finish();
     }
   }
 
   Share ShareOf(size_t worker) const {
     Share share = call_.share;
-    share.first = worker;
+    share.first = static_cast<int>(worker);
     return share;
+  }
+
+  // With the help of `used` workers.
+  void RunAll(const Share& all, int used) {
+    const int own = used == 0 ? all.end : (all.end + used - 1) / used;
+    const int dealt = all.end - own;
+    std::exception_ptr failure;
+    // Whoever comes while a batch runs, such as one of its jobs, runs all of its own.
+    if (dealt == 0 || busy_.exchange(true)) {
+      Run(all, failure);
+    } else {
+      if (spread_due_.exchange(false)) SpreadWorkers();
+      RunShared(all, dealt, used, failure);
+      busy_ = false;
+    }
+    if (failure) std::rethrow_exception(failure);
   }
 
   uint64_t Announce(size_t woken) {
@@ -208,25 +222,30 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     return number;
   }
 
-  void RunShared(std::vector<Job>& jobs, size_t dealt, size_t used, std::exception_ptr& failure) {
-    const size_t woken = std::min(used, dealt);
-    batch_.Set(static_cast<int>(woken));
-    call_.share = {jobs.data(), 0, dealt, used};
-    const uint64_t call = Announce(woken);
-    Run({jobs.data(), dealt, jobs.size(), 1}, failure);
+  void RunShared(const Share& all, int dealt, int used, std::exception_ptr& failure) {
+    const std::span woken(workers_.data(), std::min(used, dealt));
+    for (Worker& worker : woken) worker.Deal();
+    call_.share = {all.work, all.run, 0, dealt, used};
+    const uint64_t call = Announce(woken.size());
+    Run({all.work, all.run, dealt, all.end}, failure);
 
-    // Shares that nobody has begun by now belong to workers that the system keeps from running.
-    const auto done = [this] { return batch_.done(); };
-    lookout_.Watch(done, kNearlyDone);
-    for (size_t i = 0; i < woken && !done(); ++i) {
-      if (!workers_[i].Claim(call)) continue;
+    // Shares that nobody has begun by now belong to workers that the system keeps from running. It
+    // often does so for many batches, which needn't wait for them again.
+    const auto done = [&] { return std::ranges::all_of(woken, &Worker::finished); };
+    const auto nearly_done = [&] {
+      return std::ranges::all_of(woken, [](const Worker& w) { return w.finished() || w.late(); });
+    };
+    lookout_.Watch(nearly_done, kNearlyDone);
+    for (size_t i = 0; i < woken.size(); ++i) {
+      woken[i].SetLate(!woken[i].finished() && woken[i].Claim(call));
+      if (!woken[i].late()) continue;
       Run(ShareOf(i), failure);
-      batch_.Tick();
+      woken[i].Finish();
     }
     lookout_.Watch(done);
-    batch_.Wait();
-    for (size_t i = 0; i < woken; ++i) {
-      if (std::exception_ptr thrown = std::exchange(workers_[i].failure, nullptr)) failure = thrown;
+    for (Worker& worker : woken) {
+      worker.Await();
+      if (worker.failure()) failure = std::exchange(worker.failure(), nullptr);
     }
   }
 
@@ -249,7 +268,6 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   std::atomic<bool> busy_{false};
   Lookout lookout_;
   Call call_;
-  Countdown batch_;
   std::vector<Worker> workers_;
 };
 

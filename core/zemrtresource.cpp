@@ -169,12 +169,7 @@ ScratchPieces ZEMRTResource::GetSharedWorkSpace(int pieces, int64_t floats) {
 }
 
 void ZEMRTResource::RunBands(int bands, const void* work, void (*run)(const void*, int)) {
-  const auto run_band = [=](int band) { run(work, band); };
-  band_jobs_.clear();
-  // Two words each, which a std::function holds without an allocation.
-  for (int band = 0; band < bands; ++band)
-    band_jobs_.push_back([&run_band, band] { run_band(band); });
-  acc_threads_->RunTasks(band_jobs_, bands);
+  acc_threads_->RunBands(bands, work, run);
 }
 
 ZEMErrorCode_ ZEMRTResource::BeginRequest(uint64_t planned_bytes) {

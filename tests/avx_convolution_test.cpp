@@ -227,7 +227,7 @@ TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
     EXPECT_EQ(ConvRules().size(), reached.size());
     // Tiles of 6 and of 8, with blocks of outputs that are full and that aren't.
     for (const int kernel : {3, 5}) {
-      for (const auto& [size, outputs] : {std::pair{8, 4}, {12, 13}, {16, 9}, {23, 18}}) {
+      for (const auto& [size, outputs] : {std::pair{8, 4}, {9, 44}, {12, 13}, {16, 9}, {23, 18}}) {
         CheckAgainstDoubles({11, outputs, 1, kernel, kernel, 1, 1, 1, 2, 1, 1, size, size + 3, 2},
                             *resource.rt());
       }
@@ -454,10 +454,11 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {1, 5, 257, {{16, 3, 1}, {32, 3, 2}, {32, 3, 1}}},
       {64, 7, 7, {{128, 3, 1}, {128, 3, 1}, {10, 1, 1}}},
       {16, 100, 330, {{16, 3, 2}}},  // packed strips, several in a band
-      // Bands take output channels.
+      // Bands take output channels, or groups.
       {64, 14, 14, {{128, 3, 1}}},
       {64, 18, 20, {{104, 3, 2}}},
       {128, 6, 5, {{120, 3, 2}}},
+      {480, 12, 9, {{480, 5, 2, true}}},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
   };
   for (const auto& row : kNets) {

@@ -94,7 +94,7 @@ void ConvInParts::MakeRows(int picture, int first, int count, float* scratch) co
       to.data += x * apart;
       to.w = beside[x].size.w;
       if (beside[x].strips) {
-        beside[x].strips->MakeRows(picture, first, to, {0, to.c}, behind);
+        beside[x].strips->MakeRows(picture, first, to, {0, to.c}, {0, to.c}, behind);
       } else {
         for (int c = 0; c < to.c; ++c) std::fill_n(to.plane(0, c), to.h * to.row_stride, bias_[c]);
       }

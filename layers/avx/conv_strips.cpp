@@ -35,9 +35,10 @@ ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
              state.weight(), weights);
 }
 
-void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band outputs,
-                          float* scratch) const {
+void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band groups,
+                          Band outputs, float* scratch) const {
   ConvJob job = state_.Job(in_, picture, first, out);
+  job.groups = groups;
   job.outputs = outputs;
   job.weights = (narrow_ ? state_.forms->narrow : state_.forms->strips).data();
   (narrow_ ? state_.kernels().narrow : state_.kernels().dense)(job, plan_.layout, scratch);
@@ -45,26 +46,32 @@ void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, B
 
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
-  // Small planes have more weights than pixels: bands take output channels, and read only theirs.
+  // Bands take groups where there are many. Small planes have more weights than pixels, and too few
+  // rows can't be dealt: there they take output channels, and read only those weights.
   constexpr int kSmallPlane = 100, kChannels = 16;
-  const bool by_rows = state.group > 1 || int64_t{out.h} * out.w > kSmallPlane ||
-                       out.c / kChannels < state.thread_num;
-  const bool few_rows = by_rows && out.h / 4 < state.thread_num;
-  const int bands =
-      BandsFor(state.Work(in, out), state.thread_num, few_rows ? kLeastWorkInFewRows : kLeastWork);
+  const bool few_rows = out.h / 4 < state.thread_num;
+  const bool by_groups = state.group / 4 >= state.thread_num;
+  const bool by_outputs = state.group == 1 && out.c / kChannels >= state.thread_num &&
+                          (out.h < state.thread_num || int64_t{out.h} * out.w <= kSmallPlane);
+  const bool by_rows = !by_groups && !by_outputs;
+  const int bands = BandsFor(state.Work(in, out), state.thread_num,
+                             by_rows && few_rows ? kLeastWorkInFewRows : kLeastWork);
   const int most = by_rows ? (out.h + bands - 1) / bands : out.h;
   const ConvStrips layer(in, out, state, most);
   const int strips = (most + layer.rows() - 1) / layer.rows();
   const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, layer.scratch());
   ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
-    const Band own = by_rows ? PartOf({0, out.h}, 1, band, bands) : Band{0, out.h};
-    const Band outputs = by_rows ? Band{0, out.c} : PartOf({0, out.c}, kChannels, band, bands);
+    const auto part = [&](bool dealt, int size, int step) {
+      return dealt ? PartOf({0, size}, step, band, bands) : Band{0, size};
+    };
+    const Band own = part(by_rows, out.h, 1), groups = part(by_groups, state.group, 1);
+    const Band outputs = part(by_outputs, out.c, kChannels);
     const int first = own.first + piece % strips * layer.rows();
     if (first >= own.end) return;
     ZEMBuffFp32Proxy rows = out;
     rows.h = std::min(layer.rows(), own.end - first);
     rows.data = out.row(piece / strips, 0, first);
-    layer.MakeRows(piece / strips, first, rows, outputs, scratch[worker]);
+    layer.MakeRows(piece / strips, first, rows, groups, outputs, scratch[worker]);
   });
 }
 

@@ -16,8 +16,8 @@ class ConvStrips {
   int rows() const { return plan_.rows; }  // that a strip may have
   int64_t scratch() const { return plan_.scratch; }
   // Rows [first, first + out.h) of one picture, which lie as far apart as the whole output's, and
-  // of them those outputs of each group that are asked for, from a multiple of 16 on.
-  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band outputs,
+  // of them only some groups, and some outputs of each group, from a multiple of 16 on.
+  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band groups, Band outputs,
                 float* scratch) const;
 
  private:

@@ -24,6 +24,8 @@ class ZEM_API ZEMMultiThreadAcc {
   // Between the two, workers that have nothing to do stay awake for a while.
   virtual void BeginRequest() {}
   virtual void EndRequest() {}
+  // RunTasks for the jobs run(work, 0) to run(work, bands - 1), each on a thread of its own.
+  virtual void RunBands(int bands, const void* work, void (*run)(const void* work, int band)) = 0;
 
   int acc_thread_cnt() const { return acc_thread_cnt_; }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -99,7 +98,6 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   ZEMTensorMemCache tensor_mem_cache_;
   ZeroedBlock shared_work_space_;
   std::thread::id thread_id_;
-  std::vector<std::function<void()>> band_jobs_;  // of the running layer, kept for its memory
   bool inited_ = false;
   bool shares_rows_ = false;
   bool use_tensor_mem_cache_ = true;

@@ -32,10 +32,20 @@ struct ConvJob : ConvGeometry {
   const float* weights;  // packed for the kernel
   const float* bias;     // of every output channel, then kSpareBiases zeros
   LastStep last;
-  // Of every group, for `dense` and `narrow`. They begin at a multiple of 16.
+  // For `dense` and `narrow`. Outputs are of every group, and begin at a multiple of 16.
   Band outputs = {0, INT_MAX};
+  Band groups = {0, INT_MAX};
 };
 inline constexpr int kSpareBiases = 64;
+
+// Input rows from `first` on that are wanted soon, four channels after this one. Neighbours may
+// have written some of them, and what another core has comes slowly.
+ZEM_ALWAYS_INLINE void FetchAhead(const ConvJob& j, int64_t channel, int64_t first, int64_t rows) {
+  constexpr int64_t kMost = 1024;  // others follow by themselves
+  const float* from = j.in.row(0, channel + 4, first > 0 ? first : 0);
+  const int64_t floats = rows * j.in.row_stride;
+  for (int64_t i = 0; i < floats && i < kMost; i += 16) __builtin_prefetch(from + i);
+}
 
 // Where the general kernels find the input rows that a strip of output rows needs. At stride s,
 // column c of a packed row stands in run c % s at place c / s: every tap reads neighbouring floats.

@@ -126,8 +126,9 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 
 template <class I, int K, int S>
 void DepthwisePlanes(const ConvJob& j, const float* zeros) {
-  constexpr int kMost = K == 3 && S == 1 ? 4 : 2;  // rows that share loads, as registers allow
+  constexpr int kMost = S == 1 ? 4 : 2;  // rows that share loads
   for (int c = 0; c < j.out.c; ++c) {
+    FetchAhead(j, c, int64_t{j.first} * S - K / 2, int64_t{j.out.h} * S + K);
     int y = 0;
     for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
     for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);

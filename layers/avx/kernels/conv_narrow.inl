@@ -30,7 +30,11 @@ template <class I, int N, int P>
   for (int t = 0; t < l.taps; ++t) {
     V factors[N];
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) factors[v] = I::Load(w + v * step + t * I::kLanes);
+    for (int v = 0; v < N; ++v) {
+      const float* at = w + v * step + t * I::kLanes;
+      __builtin_prefetch(at + 32 * I::kLanes);  // a layer has read these weights long ago
+      factors[v] = I::Load(at);
+    }
     const int64_t place = l.places[t];
 #pragma GCC unroll 16
     for (int p = 0; p < P; ++p) {
@@ -83,7 +87,7 @@ void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
   const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
   const int vectors = (outputs + I::kLanes - 1) / I::kLanes;
   const int64_t step = int64_t{l.taps} * I::kLanes, end = Min(outputs, j.outputs.end);
-  for (int g = 0; g < j.group; ++g) {
+  for (int g = j.groups.first; g < Min(j.group, j.groups.end); ++g) {
     const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
     for (int o = j.outputs.first; o < end; o += kVectors * I::kLanes) {
       WithConstant<kVectors>((end - o + I::kLanes - 1) / I::kLanes, [&](auto n) {

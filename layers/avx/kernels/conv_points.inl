@@ -13,8 +13,10 @@ void Points(const ConvJob& j, bool in_cache, float* scratch) {
     if (!in_cache) {
       // Every block of outputs reads these columns, and planes of some sizes evict each other.
       for (int c = 0; c < j.in.c; ++c) {
-        for (int v = 0; v < kPanel<I> && t + v < columns; v += I::kLanes)
+        for (int v = 0; v < kPanel<I> && t + v < columns; v += I::kLanes) {
+          __builtin_prefetch(in[c] + kPanel<I> + v);  // the next ones come meanwhile
           I::Store(scratch + c * kPanel<I> + v, I::Load(in[c] + v, columns - t - v));
+        }
       }
       in = {scratch, kPanel<I>};
     }

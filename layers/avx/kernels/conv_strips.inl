@@ -14,14 +14,15 @@ void PackZeros(const ConvJob& j, const StripLayout& l, int64_t columns, float* t
   }
 }
 
-// An input row to its runs.
-template <class I>
-void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
-             float* to) {
-  const int64_t pad = j.pad_x, width = j.in.w, end = columns * j.stride_w;
-  if (j.stride_w == 1) {
+// An input row to its runs. S is the stride, if it is 1 or 2: dividing by another takes its time.
+template <class I, int S>
+void PackRowAt(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
+               float* to) {
+  const int64_t stride = S > 0 ? S : j.stride_w;
+  const int64_t pad = j.pad_x, width = j.in.w, end = columns * stride;
+  if (S == 1) {
     for (int64_t x = 0; x < width; x += I::kLanes) I::Store(to + pad + x, I::Load(from + x));
-  } else if (j.stride_w == 2) {
+  } else if (S == 2) {
     float* even = to + pad % 2 * l.run + pad / 2;
     float* odd = to + (pad + 1) % 2 * l.run + (pad + 1) / 2;
     for (int64_t x = 0; x < width; x += 2 * I::kLanes) {
@@ -32,11 +33,19 @@ void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t 
     }
   } else {
     for (int64_t x = 0; x < width; ++x)
-      to[(x + pad) % j.stride_w * l.run + (x + pad) / j.stride_w] = from[x];
+      to[(x + pad) % stride * l.run + (x + pad) / stride] = from[x];
   }
-  const auto zero = [&](int64_t x) { to[x % j.stride_w * l.run + x / j.stride_w] = 0; };
+  const auto zero = [&](int64_t x) { to[x % stride * l.run + x / stride] = 0; };
   for (int64_t x = 0; x < Min(pad, end); ++x) zero(x);
   for (int64_t x = pad + width; x < end; ++x) zero(x);
+}
+
+template <class I>
+void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
+             float* to) {
+  if (j.stride_w == 1) return PackRowAt<I, 1>(j, l, from, columns, to);
+  if (j.stride_w == 2) return PackRowAt<I, 2>(j, l, from, columns, to);
+  PackRowAt<I, 0>(j, l, from, columns, to);
 }
 
 // What the strip's outputs read of channels [first, first + count).
@@ -47,39 +56,39 @@ const float* StripInput(const ConvJob& j, const StripLayout& l, int first, int c
   const int64_t rows = (j.out.h - 1) * j.stride_h + (j.kernel_h - 1) * j.dilate_y + 1;
   const int64_t columns = j.out.w + (j.kernel_w - 1) * j.dilate_x / j.stride_w;
   for (int c = 0; c < count; ++c) {
-    for (int64_t r = 0; r < rows; ++r) {
-      if (r % j.stride_h >= RowsRead(j)) continue;
-      const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
-      float* to =
-          scratch + c * l.plane + r % j.stride_h * j.stride_w * l.run + r / j.stride_h * l.pitch;
-      if (y >= 0 && y < j.in.h)
-        PackRow<I>(j, l, j.in.row(0, first + c, y), columns, to);
-      else
-        PackZeros<I>(j, l, columns, to);
+    FetchAhead(j, first + c, int64_t{j.first} * j.stride_h - j.pad_y, rows);
+    for (int64_t phase = 0; phase < RowsRead(j); ++phase) {
+      float* to = scratch + c * l.plane + phase * j.stride_w * l.run;
+      for (int64_t r = phase; r < rows; r += j.stride_h, to += l.pitch) {
+        const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
+        if (y >= 0 && y < j.in.h)
+          PackRow<I>(j, l, j.in.row(0, first + c, y), columns, to);
+        else
+          PackZeros<I>(j, l, columns, to);
+      }
     }
   }
   return scratch;
 }
 
 // A group of one output, as in depthwise layers: more columns keep the registers busy.
-template <class I>
-void SingleOutputRow(const StripLayout& l, const float* w, const float* from, Target to) {
+template <class I, class Source>
+void SingleOutputRow(int taps, const float* w, Source in, Target to) {
   constexpr int kVectors = 8;
   for (; to.columns > 0; to.columns -= kVectors * I::kLanes) {
-    WithConstant<kVectors>((to.columns + I::kLanes - 1) / I::kLanes, [&](auto n) {
-      Products<I, 1, n>(l.taps, w, Taps{from, l.places}, to);
-    });
-    from += kVectors * I::kLanes;
+    WithConstant<kVectors>((to.columns + I::kLanes - 1) / I::kLanes,
+                           [&](auto n) { Products<I, 1, n>(taps, w, in, to); });
+    in = in.Behind(kVectors * I::kLanes);
     to.data += kVectors * I::kLanes;
   }
 }
 
-template <class I>
-void DenseRow(const StripLayout& l, int width, const float* w, const float* from, Target to) {
-  if (width == 1) return SingleOutputRow<I>(l, w, from, to);
+template <class I, class Source>
+void DenseRow(int width, int taps, const float* w, Source in, Target to) {
+  if (width == 1) return SingleOutputRow<I>(taps, w, in, to);
   for (; to.columns > 0; to.columns -= kPanel<I>) {
-    Block<I>(width, l.taps, w, Taps{from, l.places}, to);
-    from += kPanel<I>;
+    Block<I>(width, taps, w, in, to);
+    in = in.Behind(kPanel<I>);
     to.data += kPanel<I>;
   }
 }
@@ -87,17 +96,23 @@ void DenseRow(const StripLayout& l, int width, const float* w, const float* from
 template <class I>
 void Dense(const ConvJob& j, const StripLayout& l, float* scratch) {
   const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
-  const int rows = l.flat ? 1 : j.out.h;
+  const bool short_rows = !l.flat && !l.in_place && j.out.row_stride == 8;
+  const int rows = l.flat || short_rows ? 1 : j.out.h;
   const int64_t length = j.out.h / rows * j.out.row_stride;
-  for (int g = 0; g < j.group; ++g) {
+  for (int g = j.groups.first; g < Min(j.group, j.groups.end); ++g) {
     const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
     const float* weights = j.weights + g * PackedSize(outputs, l.taps);
     for (int o = j.outputs.first; o < Min(outputs, j.outputs.end); o += I::kOutputs) {
-      const int channel = g * outputs + o;
+      const int channel = g * outputs + o, width = BlockWidth<I>(outputs, o);
+      const float* w = weights + int64_t{o} * l.taps;
       for (int y = 0; y < rows; ++y) {
-        DenseRow<I>(l, BlockWidth<I>(outputs, o), weights + int64_t{o} * l.taps, from + y * l.pitch,
-                    {j.out.row(0, channel, y), j.out.plane_stride, length, outputs - o, j.bias,
-                     &j.last, channel});
+        const Taps in{from + y * l.pitch, l.places};
+        float* const row = j.out.row(0, channel, y);
+        const Target to{row, j.out.plane_stride, length, outputs - o, j.bias, &j.last, channel};
+        if (short_rows)
+          DenseRow<I>(width, l.taps, w, ShortRows{in, l.pitch}, to);
+        else
+          DenseRow<I>(width, l.taps, w, in, to);
       }
     }
   }

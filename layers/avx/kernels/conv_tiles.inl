@@ -6,6 +6,40 @@
 namespace zem {
 namespace {
 
+// RawProducts for a few tiles, which would leave most lanes of a vector empty: here a vector holds
+// 8 outputs of each of two tiles. M blocks of 8 outputs, 2 * N tiles.
+template <class I, int M, int N>
+[[gnu::noinline]] void FewTiles(int products, const float* w, const float* tiles, float* panel) {
+  using V = typename I::V;
+  using Ints = typename I::Ints;
+  const Ints lane = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  V sums[M][N] = {};
+  for (int i = 0; i < products; ++i, tiles += kPanel<I>) {
+    // The next blocks' weights, which come from far away and slower than this works.
+    for (int m = 0; m < M; m += 2) __builtin_prefetch(w + (int64_t{M} * (products + i) + m) * 8);
+    const V all = I::Load(tiles);
+    V x[N];
+#pragma GCC unroll 16
+    for (int n = 0; n < N; ++n) x[n] = __builtin_shuffle(all, lane / 8 + 2 * n);
+#pragma GCC unroll 16
+    for (int m = 0; m < M; ++m) {
+      const V factors = I::LoadTwice(w + (int64_t{m} * products + i) * 8);
+#pragma GCC unroll 16
+      for (int n = 0; n < N; ++n) sums[m][n] = I::MulAdd(factors, x[n], sums[m][n]);
+    }
+  }
+#pragma GCC unroll 16
+  for (int m = 0; m < M; ++m) {
+    V rows[8] = {};
+#pragma GCC unroll 16
+    for (int n = 0; n < N; ++n) rows[n] = sums[m][n];
+    Transpose<I>(rows);
+#pragma GCC unroll 8
+    for (int o = 0; o < 8; ++o, panel += kPanel<I>)
+      I::Store(panel, __builtin_shuffle(rows[o], lane % 2 * 8 + lane / 2));
+  }
+}
+
 template <class I, int T, int K>
 struct TileFilter {
   using V = typename I::V;
@@ -156,7 +190,24 @@ struct TileFilter {
         const int64_t vectors = (range.count - p + kLanes - 1) / kLanes;
         const Panel in{panels + i * apart + int64_t{p} * j.in.c, kPanel<I>};
         float* to = products + i * made + int64_t{p} * channels;
-        for (int o = range.begin; o < range.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
+        int o = range.begin;
+        if constexpr (kLanes == 16) {
+          constexpr int kBlocks = 4, kFew = 12;
+          // The last block may be of 4 outputs, which aren't for this.
+          const int end = static_cast<int>(Min(range.end, (j.out.c + 3) / 8 * 8));
+          while (range.count - p <= kFew && o < end) {
+            const int64_t blocks = Min(kBlocks, (end - o + 7) / 8);
+            WithConstant<kBlocks>(blocks, [&](auto m) {
+              WithConstant<kFew / 2>((range.count - p + 1) / 2, [&](auto n) {
+                FewTiles<I, m, n>(j.in.c, j.weights + i * matrix + int64_t{o} * j.in.c, in.data,
+                                  to);
+              });
+            });
+            o += blocks * 8;
+            to += blocks * 8 * kPanel<I>;
+          }
+        }
+        for (; o < range.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
           RawBlock<I>(BlockWidth<I>(j.out.c, o), vectors, j.in.c,
                       j.weights + i * matrix + int64_t{o} * j.in.c, in, to);
         }

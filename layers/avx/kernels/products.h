@@ -19,7 +19,27 @@ struct Taps {
   const float* data;
   const int64_t* places;
   ZEM_ALWAYS_INLINE const float* operator[](int i) const { return data + places[i]; }
+  ZEM_ALWAYS_INLINE Taps Behind(int64_t columns) const { return {data + columns, places}; }
 };
+// Rows of 8 columns that lie `pitch` apart, while those of the output follow each other.
+struct ShortRows {
+  Taps first;
+  int64_t pitch;
+  ZEM_ALWAYS_INLINE ShortRows Behind(int64_t columns) const {
+    return {first.Behind(columns / 8 * pitch), pitch};
+  }
+};
+
+// The v-th vector of columns for the i-th factor.
+template <class I, class Source>
+ZEM_ALWAYS_INLINE typename I::V LoadColumns(const Source& in, int i, int v) {
+  return I::Load(in[i] + v * I::kLanes);
+}
+template <class I>
+ZEM_ALWAYS_INLINE typename I::V LoadColumns(const ShortRows& in, int i, int v) {
+  const float* row = in.first[i] + v * (I::kLanes / 8) * in.pitch;
+  return I::Join(_mm256_loadu_ps(row), _mm256_loadu_ps(row + in.pitch));
+}
 
 // Where finished sums go.
 struct Target {
@@ -38,7 +58,7 @@ ZEM_ALWAYS_INLINE void Accumulate(int products, Weights w, Source in,
   for (int i = 0; i < products; ++i, w += O) {
     typename I::V x[N];
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) x[v] = I::Load(in[i] + v * I::kLanes);
+    for (int v = 0; v < N; ++v) x[v] = LoadColumns<I>(in, i, v);
 #pragma GCC unroll 16
     for (int o = 0; o < O; ++o) {
       const typename I::V factor = I::Set(w[o]);
