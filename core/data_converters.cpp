@@ -4,7 +4,6 @@
 #include <memory>
 #include <new>
 
-#include "core/channel_copy.h"
 #include "core/data_types.h"
 #include "core/device_buff.h"
 #include "platform/half.h"
@@ -43,10 +42,7 @@ ZEMErrorCode_ ConvertBuff(ZEMBuff& source, ZEMBuff& destination) {
     return texture->TakePlanes(Fp32View(source));
   }
   if (!source.Overlaps(destination)) {
-    CopyChannels(source.dim(), static_cast<float*>(destination.data()),
-                 static_cast<ZEMBuffCpu&>(destination).layout(),
-                 static_cast<const float*>(source.data()),
-                 static_cast<ZEMBuffCpu&>(source).layout());
+    static_cast<ZEMBuffCpu&>(destination).CopyFrom(static_cast<ZEMBuffCpu&>(source));
     return ZEM_OK;
   }
 

@@ -14,6 +14,11 @@ ZEM_API void PackNCHWC3ToNC8x(const float* planes, float* pixels, int64_t pixel_
 ZEM_API void PackNCHWC3ToNC16x(const float* planes, float* pixels, int64_t pixel_count);
 ZEM_API void UnpackNC16xToNCHWC3(const float* pixels, float* planes, int64_t pixel_count);
 ZEM_API void UnpackNC16xToNCHWC2(const float* pixels, float* planes, int64_t pixel_count);
+// A row of up to `lanes` planes, which lie `plane` floats apart. `lanes` is a multiple of 4.
+void PackRow(const float* planes, int64_t plane, int channels, float* pixels, int lanes,
+             int64_t pixel_count);
+void UnpackRow(const float* pixels, int lanes, float* planes, int64_t plane, int channels,
+               int64_t pixel_count);
 // Widens each of n x h x w bytes to a pixel of 4.
 void PackNHWCUInt8C1ToNHWC4(const uint8_t* bytes, uint32_t* pixels, int32_t n, int32_t h,
                             int32_t w);

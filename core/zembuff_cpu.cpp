@@ -6,6 +6,7 @@
 #include "core/bands.h"
 #include "core/channel_copy.h"
 #include "core/data_types.h"
+#include "core/packing_kernels.h"
 #include "zem/core/zemmultithreadacc.h"
 #include "zem/core/zemrtresource.h"
 
@@ -27,14 +28,43 @@ ZEMBlobDimension_ HostDim(const ZEMBuff& buff, ZEMDataType_ host_type) {
   return dim;
 }
 
+// Between planes and blocks of channels, whose spare lanes become 0.
+void TurnChannels(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to_layout,
+                  const float* from, const ZEMBuffLayout& from_layout) {
+  const bool packs = to_layout.lanes > 1;
+  const ZEMBuffLayout& blocks = packs ? to_layout : from_layout;
+  for (int b = 0; b < dim.n; ++b) {
+    for (int first = 0; first < dim.c; first += blocks.lanes) {
+      const int count = std::min<int>(blocks.lanes, dim.c - first);
+      for (int y = 0; y < dim.h; ++y) {
+        float* out = to + to_layout.Offset(b, first, y, 0);
+        const float* in = from + from_layout.Offset(b, first, y, 0);
+        if (packs)
+          PackRow(in, from_layout.group, count, out, blocks.lanes, dim.w);
+        else
+          UnpackRow(in, blocks.lanes, out, to_layout.group, count, dim.w);
+      }
+    }
+  }
+}
+
 // Copies floats, large arrays in the bands in which the layers share them.
 void CopyFloats(const std::shared_ptr<ZEMRTResource>& rt, const ZEMBlobDimension_& dim, float* to,
                 const ZEMBuffLayout& to_layout, const float* from,
                 const ZEMBuffLayout& from_layout) {
   constexpr double kLeast = 16 * 1024;  // less is copied before anybody is awake
+  const auto is = [](const ZEMBuffLayout& layout, bool blocks) {
+    return blocks ? layout.lanes > 1 && layout.lanes == layout.pixel
+                  : layout.lanes == 1 && layout.pixel == 1;
+  };
+  const bool turns = (is(to_layout, true) && is(from_layout, false)) ||
+                     (is(to_layout, false) && is(from_layout, true));
   const auto copy = [&](Band rows, int) {
-    CopyChannels({dim.n, dim.c, rows.size(), dim.w}, to + rows.first * to_layout.row, to_layout,
-                 from + rows.first * from_layout.row, from_layout);
+    const ZEMBlobDimension_ part = {dim.n, dim.c, rows.size(), dim.w};
+    float* out = to + rows.first * to_layout.row;
+    const float* in = from + rows.first * from_layout.row;
+    if (turns) return TurnChannels(part, out, to_layout, in, from_layout);
+    CopyChannels(part, out, to_layout, in, from_layout);
   };
   if (!rt || !rt->shares_rows()) return copy({0, dim.h}, 0);
   const double vectors = dim.n / 8.0 * dim.c * dim.h * dim.w;
@@ -122,6 +152,11 @@ ZEMErrorCode_ ZEMBuffCpu::FillWithZeros(uint8_t zero_point) {
     CopyChannels(dim(), static_cast<float*>(data_), layout_, &zero, kSame);
   }
   return ZEM_OK;
+}
+
+void ZEMBuffCpu::CopyFrom(const ZEMBuffCpu& source) {
+  CopyFloats(resource_.lock(), dim(), static_cast<float*>(data_), layout_,
+             static_cast<const float*>(source.data_), source.layout_);
 }
 
 void ZEMBuffCpu::PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data) {

@@ -19,6 +19,7 @@ ZEMDataType_ ZEMLayer::InputTypeFor(ZEMDataType_ offered) {
 }
 
 void ZEMLayer::FollowInput(ZEMDataType_ type) {
+  stays_in_planes_ = follows_planes_ && type == ZEM_FP32;
   constexpr DataTypeSet kBlocked = {ZEM_FP32_NC4HW4, ZEM_FP32_NC8X, ZEM_FP32_NC16X};
   const bool follows = follows_blocks_ && perfer_input_data_type() == ZEM_FP32;
   followed_type_ = follows && kBlocked.has(type) ? type : ZEM_FP32;

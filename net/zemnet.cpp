@@ -1,6 +1,7 @@
 #include "zem/net/zemnet.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include <json/value.h>
@@ -13,6 +14,7 @@
 #include "zem/core/zemrtresource.h"
 #include "zem/engine/zem_model_engine_base.h"
 #include "zem/engine/zemcontext.h"
+#include "zem/layers/cpu/zempooling.h"
 #include "zem/net/zem_net_parse.h"
 
 namespace zem {
@@ -44,6 +46,21 @@ std::unique_ptr<ZEMNetParse> MakeReader(const std::string& format, const LayerCr
   if (format == "param") return std::make_unique<ZEMTextNetParse>(creators, mode);
   if (format == "json" || format.empty()) return std::make_unique<ZEMJsonNetParse>(creators, mode);
   return nullptr;
+}
+
+// The blobs that an average may get in the type in which they are made: in blocks of channels it
+// adds up in another order than in planes.
+std::vector<bool> FindAveraged(const std::vector<std::shared_ptr<ZEMLayer>>& layers, size_t blobs) {
+  std::vector<bool> averaged(blobs);
+  for (const std::shared_ptr<ZEMLayer>& layer : layers | std::views::reverse) {
+    const auto* pooling = dynamic_cast<const ZEMPooling*>(layer.get());
+    const bool passes_on =
+        layer->CalcRequirementDataType() == ZEM_FP32 &&
+        std::ranges::any_of(layer->output_blob_idx(), [&](int i) { return averaged[i]; });
+    if (!passes_on && !(pooling && pooling->averages())) continue;
+    for (const int index : layer->input_blob_idx()) averaged[index] = true;
+  }
+  return averaged;
 }
 
 }  // namespace
@@ -205,12 +222,21 @@ ZEMErrorCode_ ZEMNet::IndexBlobs(const Names& output_names) {
     const auto found = tensor_name_to_idx_.find(name);
     if (found != tensor_name_to_idx_.end()) blobs_[found->second].requested = true;
   }
-  // Only planes serve every type that a host can ask for.
+  const std::vector<bool> averaged = FindAveraged(layers_, blobs_.size());
+  const bool gives_floats = engine_impl_->inner_engine_param().output_data_type == ZEM_FP32;
   for (const std::shared_ptr<ZEMLayer>& layer : layers_) {
-    if (layer->input_blob_idx().size() != 1 || layer->output_blob_idx().size() != 1) continue;
-    const std::shared_ptr<ZEMLayer>& producer = blobs_[layer->input_blob_idx().front()].producer;
-    if (!producer || blobs_[layer->output_blob_idx().front()].requested) continue;
-    layer->FollowInput(producer->CalcRequirementDataType());
+    const std::vector<int32_t>& inputs = layer->input_blob_idx();
+    if (inputs.empty() || layer->output_blob_idx().size() != 1) continue;
+    const auto type_of = [&](int index) {
+      const std::shared_ptr<ZEMLayer>& producer = blobs_[index].producer;
+      return producer ? producer->CalcRequirementDataType() : ZEMDataType_{};
+    };
+    const ZEMDataType_ type = type_of(inputs.front());
+    const int output = layer->output_blob_idx().front();
+    // Only planes serve every type that a host can ask for.
+    const bool free = !blobs_[output].requested || (type == ZEM_FP32 && gives_floats);
+    const bool all_come_so = std::ranges::all_of(inputs, [&](int i) { return type_of(i) == type; });
+    if (free && all_come_so && !(type == ZEM_FP32 && averaged[output])) layer->FollowInput(type);
   }
   return ZEM_OK;
 }

@@ -31,11 +31,13 @@ class MemoryPlan {
     unshared_bytes_ += PlaceIn(blocks_.size(), index, type, tensor, kForever);
   }
 
-  // Where the tensor `host` lies. False when it has no place.
+  // Where the tensor `host` lies in this type, or else in another. False when it has no place.
   bool PlaceOver(int host, int index, ZEMDataType_ type, ZEMTensor& tensor, int needed_until) {
-    const auto found = places_.find(host);
-    if (found == places_.end()) return false;
-    PlaceIn(found->second.begin()->second, index, type, tensor, needed_until);
+    const std::map<ZEMDataType_, size_t> hosts = places_[host];
+    if (hosts.empty()) return false;
+    PlaceIn(hosts.begin()->second, index, type, tensor, needed_until);
+    // A reader may have it converted back.
+    for (const auto& [own, block] : hosts) PlaceIn(block, index, own, tensor, needed_until);
     return true;
   }
 
@@ -85,8 +87,9 @@ class MemoryPlan {
   // Gives the tensor's bytes, or 0 for a blob that is produced a second time: it stays where it is.
   uint64_t PlaceIn(size_t block_index, int index, ZEMDataType_ type, ZEMTensor& tensor,
                    int needed_until) {
-    const auto [place, is_new] = places_[index].try_emplace(type, block_index);
-    block_index = place->second;
+    // A layer that works in place gives its output its input's tensor, which has one buffer a type.
+    const auto [place, is_new] = buffs_.try_emplace({&tensor, type}, block_index);
+    block_index = places_[index][type] = place->second;
     if (block_index == blocks_.size()) blocks_.emplace_back();
     ZEMCalcResourceRequirement need;
     tensor.CalcRequirement(type, need);
@@ -100,6 +103,7 @@ class MemoryPlan {
   uint64_t unshared_bytes_ = 0;
   std::vector<Block> blocks_;
   std::map<int, std::map<ZEMDataType_, size_t>> places_;  // of each tensor, in each of its types
+  std::map<std::pair<const ZEMTensor*, ZEMDataType_>, size_t> buffs_;
 };
 
 }  // namespace
@@ -139,14 +143,21 @@ ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResour
         Walk(*graph, true, tensors, [&](ZEMLayer& layer, bool inplace, Tensors&, Tensors& outputs) {
           const ZEMDataType_ type = layer.CalcRequirementDataType();
           for (size_t i = 0; i < outputs.size(); ++i) {
-            const int index = layer.output_blob_idx()[i];
+            const int index = layer.output_blob_idx()[i], until = needed_until[index];
             ZEMTensor& tensor = *outputs[i];
-            if (layer.forbid_being_inplaced()) {
+            const auto place = [&](ZEMDataType_ type) {
               // Its inputs may be written into its output long before it runs.
-              plan.PlaceAlone(index, type, tensor);
-            } else if (!inplace || !plan.PlaceOver(layer.input_blob_idx().front(), index, type,
-                                                   tensor, needed_until[index])) {
-              plan.Place(index, type, tensor, now, needed_until[index]);
+              if (layer.forbid_being_inplaced()) return plan.PlaceAlone(index, type, tensor);
+              if (inplace &&
+                  plan.PlaceOver(layer.input_blob_idx().front(), index, type, tensor, until))
+                return;
+              plan.Place(index, type, tensor, now, until);
+            };
+            place(type);
+            // Readers may want copies in other types. These have their places from now on, since a
+            // layer that leaves its work to its plain parent makes planes at once.
+            for (const std::shared_ptr<ZEMLayer>& reader : layers_) {
+              if (reader->IsConsumer(index)) place(reader->InputTypeFor(type));
             }
           }
           ++now;

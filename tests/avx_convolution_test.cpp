@@ -233,6 +233,8 @@ TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
       }
     }
     CheckAgainstDoubles({64, 8, 1, 3, 3, 2, 1, 1, 0, 1, 1, 17, 300, 1}, *resource.rt());  // strips
+    // Few tiles and many weights, whose last are made for half as many outputs as the others.
+    CheckAgainstDoubles({36, 824, 1, 3, 3, 1, 1, 1, 1, 1, 1, 9, 14, 1}, *resource.rt());
   });
 }
 

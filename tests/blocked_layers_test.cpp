@@ -399,6 +399,28 @@ TestWitness w 1 1 d out)",
   EXPECT_TRUE(Witness::saw_planes);
 }
 
+// An average of blocks has other bits than one of planes.
+TEST_P(Blocked, MakesNoBlocksBetweenPlanesUnlessAnAverageFollows) {
+  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestWitness",
+                                                   [] { return std::make_shared<Witness>(); });
+  for (const bool average : {false, true}) {
+    const Net net = {R"(Input i 0 1 in
+Eltwise e 2 1 in in a 1 0
+Concat c 2 1 a in b
+Bilinearupsampling u 1 1 b d 2
+TestWitness w 1 1 d e
+Pooling p 1 1 e out )" + std::to_string(average) +
+                         " 2 2 0 0",
+                     {"in"},
+                     {"out"},
+                     "",
+                     mode()};
+    std::vector<Blob> out;
+    ASSERT_EQ(ZEM_OK, RunNet(net, {Noise(1, 3, 6, 6)}, out));
+    EXPECT_EQ(!average, Witness::saw_planes);
+  }
+}
+
 TEST_P(StaysInBlocks, AndLeavesSpareLanesZero) {
   for (const int c : GetParam().channels) {
     const auto widths = Widths(c, 5, 7);

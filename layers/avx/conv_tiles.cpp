@@ -26,6 +26,14 @@ int64_t TileCost(int tile, int kernel, int height, int width) {
   return tile * tile * RoundUp(tiles, 8);
 }
 
+// Whether to make the weights anew in every run: where a run reads them once, that takes no longer
+// than fetching them, which are 4 times as many as the kernel's and more, from beyond the cache.
+bool MakesWeights(int tile, int tiles, int inputs, int outputs) {
+  constexpr int kMostTiles = 64, kLeastFloats = 1 << 20;
+  return tiles <= kMostTiles && outputs % 8 == 0 &&
+         PackedSize(outputs, inputs) * tile * tile >= kLeastFloats;
+}
+
 // 6 or 8, or 0 where another way is faster.
 int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
   const int kernel = g.kernel_w;
@@ -52,23 +60,25 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   if (tile == 0) return ConvInRows(in, out, state);
   const ConvKernels& kernels = state.kernels();
   const TileKernels& filter = kernels.tiles(tile, state.kernel_w);
+  ConvJob whole = state.Job(in, 0, 0, out);
+  const int tiles = filter.tiles(whole);
+  const bool makes_weights = out.n == 1 && MakesWeights(tile, tiles, in.c, out.c);
   std::vector<float>& weights = state.forms->tiles[tile == 8];
-  if (weights.empty()) {
+  if (weights.empty() && !makes_weights) {
     weights.resize(tile * tile * PackedSize(out.c, in.c));
     filter.pack(state.weight(), out.c, in.c, weights.data());
   }
-  ConvJob whole = state.Job(in, 0, 0, out);
-  whole.weights = weights.data();
-  const int tiles = filter.tiles(whole);
+  whole.weights = makes_weights ? nullptr : weights.data();
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
   // Threads that share a single row of tiles mostly wait for each other's cache lines.
   const int bands = BandsFor(work, state.thread_num, out.h < 8 ? kLeastWorkInFewRows : kLeastWork);
-  const bool by_rows = FasterByRows(tiles, kernels.lanes, out.c, bands);
+  const bool by_rows = !makes_weights && FasterByRows(tiles, kernels.lanes, out.c, bands);
   constexpr int kStrip = 48;  // what the registers of 16 lanes hold, and the cache
   const int most = by_rows ? (tiles + bands - 1) / bands : tiles;
-  const int strips = (most + kStrip - 1) / kStrip;
-  const ScratchPieces scratch = state.rt->GetSharedWorkSpace(bands, filter.scratch(whole, kStrip));
+  const int strips = makes_weights ? 1 : (most + kStrip - 1) / kStrip;
+  const ScratchPieces scratch =
+      state.rt->GetSharedWorkSpace(bands, filter.scratch(whole, makes_weights ? tiles : kStrip));
   ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
     const Band own = by_rows ? PartOf({0, tiles}, 1, band, bands) : Band{0, tiles};
     const Band channels = by_rows ? Band{0, out.c} : PartOf({0, out.c}, 8, band, bands);
@@ -77,7 +87,8 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     ConvJob job = whole;
     job.in.data = in.plane(piece / strips, 0);
     job.out.data = out.plane(piece / strips, 0);
-    filter.run(job, {strip.first, strip.size(), channels.first, channels.end}, scratch[worker]);
+    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, state.weight()},
+               scratch[worker]);
   });
 }
 

@@ -28,7 +28,8 @@ void ZEMBilinearUpsampleAVX::ComputeAvx(const std::vector<ZEMBuffFp32Proxy>& in,
   const double vectors = out.plane_stride / 8.0 * out.c * out.n;
   const int bands = BandsFor(vectors, default_thread_cnt_, kLeastLightWork);
   const ScratchPieces scratch = rt().GetSharedWorkSpace(bands, 2 * out.row_stride);
-  const auto bilinear = GetKernels<SamplingKernels>().bilinear;
+  const auto bilinear =
+      (may_fuse() ? GetKernels<SamplingKernels>() : SamplingKernels::kAvx).bilinear;
   ForRows(rt(), bands, out.h, [&](Band rows, int band) {
     bilinear(in[0], out, rows, tables_->columns.data(), tables_->rows.data(), scratch[band]);
   });

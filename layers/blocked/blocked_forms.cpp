@@ -119,7 +119,9 @@ ZEMErrorCode_ BlockedSoftmax<kLanes>::ComputeBlocks(ZEMRTResource& rt,
 }
 
 template <int kLanes>
-BlockedBilinear<kLanes>::BlockedBilinear() = default;
+BlockedBilinear<kLanes>::BlockedBilinear() {
+  this->follows_planes_ = true;
+}
 template <int kLanes>
 BlockedBilinear<kLanes>::~BlockedBilinear() = default;
 

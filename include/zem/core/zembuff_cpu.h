@@ -46,6 +46,9 @@ class ZEM_API ZEMBuffCpu : public ZEMBuff {
   // cache's, the tensor must be registered there.
   void PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data);
 
+  // The same floats in this buffer's layout.
+  void CopyFrom(const ZEMBuffCpu& source);
+
   const ZEMBuffLayout& layout() const { return layout_; }
   int64_t batch_stride() const { return layout_.batch; }
   int64_t channel_stride() const { return layout_.group; }

@@ -101,7 +101,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
 
   // The type in which the layer takes an input that comes as `offered`: mostly the preferred one.
   ZEMDataType_ InputTypeFor(ZEMDataType_ offered);
-  // The net says in which type the input comes, unless the host asks for the output.
+  // The net says in which type all inputs come, unless the host asks for the output.
   void FollowInput(ZEMDataType_ type);
   bool reads_planes() const { return reads_planes_; }
 
@@ -246,6 +246,8 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   bool reads_planes_ = false;              // prefers blocks, but takes planes as they are
   bool follows_blocks_ = false;            // prefers planes, but can compute in channel blocks
   ZEMDataType_ followed_type_ = ZEM_FP32;  // the blocks in which it does so
+  bool follows_planes_ = false;            // prefers blocks, but computes planes with the same bits
+  bool stays_in_planes_ = false;           // since all its inputs come so
 
  private:
   ZEMErrorCode_ ReadBlobs(Json::Value& layer);

@@ -62,13 +62,16 @@ struct StripLayout {
 // Tiles [first, first + count) for output channels [begin, end); begin is a multiple of 8.
 struct TileRange {
   int first, count, begin, end;
+  // In place of the job's weights: unpacked, for a multiple of 8 outputs. They are packed for a few
+  // at a time.
+  const float* kernels = nullptr;
 };
 
 // The tile filter for one size of tiles and of kernels. Its job holds the whole output.
 struct TileKernels {
   int (*tiles)(const ConvJob&);
   void (*pack)(const float* weights, int outputs, int inputs, float* packed);
-  int64_t (*scratch)(const ConvJob&, int tiles);  // floats
+  int64_t (*scratch)(const ConvJob&, int tiles);  // floats; more for a job without weights
   void (*run)(const ConvJob&, const TileRange&, float* scratch);
 };
 

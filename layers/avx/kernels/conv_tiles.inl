@@ -44,6 +44,7 @@ template <class I, int T, int K>
 struct TileFilter {
   using V = typename I::V;
   static constexpr int kSide = T - K + 1, kPoints = T * T, kLanes = I::kLanes;
+  static constexpr int kMade = 16;  // outputs whose weights stay in the cache until they are used
 
   static int Across(const ConvJob& j) { return (j.out.w + kSide - 1) / kSide; }
   static int Tiles(const ConvJob& j) { return Across(j) * ((j.out.h + kSide - 1) / kSide); }
@@ -52,16 +53,31 @@ struct TileFilter {
   static void TransformKernels(const float* weights, int64_t apart, int count,
                                __m256 (&points)[kPoints]) {
     __m256 kernels[K * K] = {};
+    int turned = 0;
+    for (; count == 8 && turned + 8 <= K * K; turned += 8) {
+      __m256 eight[8];
+#pragma GCC unroll 8
+      for (int o = 0; o < 8; ++o) eight[o] = _mm256_loadu_ps(weights + o * apart + turned);
+      Transpose<Vector8<false>>(eight);
+#pragma GCC unroll 8
+      for (int i = 0; i < 8; ++i) kernels[turned + i] = eight[i];
+    }
     for (int o = 0; o < count; ++o) {
-      for (int i = 0; i < K * K; ++i) kernels[i][o] = weights[o * apart + i];
+      for (int i = turned; i < K * K; ++i) kernels[i][o] = weights[o * apart + i];
     }
     KernelsIntoTile<T, K>(kernels, points);
   }
 
   static void PackKernels(const float* weights, int outputs, int inputs, float* packed) {
+    PackKernels(weights, outputs, inputs, PackedSize(outputs, inputs), packed);
+  }
+
+  // Each point's matrix lies `matrix` floats behind the last one's.
+  static void PackKernels(const float* weights, int outputs, int inputs, int64_t matrix,
+                          float* packed) {
     // The points' matrices evict each other from the cache, so each gets whole lines at a time.
     constexpr int kChannels = 8;
-    const int64_t matrix = PackedSize(outputs, inputs), apart = int64_t{inputs} * K * K;
+    const int64_t apart = int64_t{inputs} * K * K;
     __m256 points[kChannels][kPoints];
     for (int o = 0; o < outputs; o += 8) {
       for (int first = 0; first < inputs; first += kChannels) {
@@ -69,6 +85,13 @@ struct TileFilter {
         for (int c = 0; c < count; ++c) {
           TransformKernels(weights + o * apart + (first + c) * K * K, apart,
                            static_cast<int>(Min(8, outputs - o)), points[c]);
+        }
+        if (I::kOutputs == 8 && o + 8 <= outputs) {
+          float* to = packed + WeightPlace<I>(o, first, outputs, inputs);
+          for (int i = 0; i < kPoints; ++i, to += matrix) {
+            for (int c = 0; c < count; ++c) _mm256_storeu_ps(to + c * 8, points[c][i]);
+          }
+          continue;
         }
         for (int half = 0; half < 8 && o + half < outputs; half += 4) {
           float* to = packed + WeightPlace<I>(o + half, first, outputs, inputs);
@@ -87,9 +110,12 @@ struct TileFilter {
   static int64_t Apart(int channels, int count) {
     return int64_t{channels} * ((count + kPanel<I> - 1) / kPanel<I> * kPanel<I>)+16;
   }
+  static int64_t MadeApart(const ConvJob& j) { return PackedSize(kMade, j.in.c) + 16; }
   static int Padded(int outputs) { return (outputs + 3) / 4 * 4; }
   static int64_t Scratch(const ConvJob& j, int count) {
-    return T * 8 * kLanes + kPoints * (Apart(j.in.c, count) + Apart(Padded(j.out.c), count));
+    const int64_t made = j.weights ? 0 : kPoints * MadeApart(j);
+    const int outputs = j.weights ? Padded(j.out.c) : kMade;  // at a time
+    return T * 8 * kLanes + kPoints * (Apart(j.in.c, count) + Apart(outputs, count)) + made;
   }
 
   struct Tile {
@@ -180,27 +206,29 @@ struct TileFilter {
     }
   }
 
-  static void MultiplyAll(const ConvJob& j, const TileRange& range, const float* panels,
-                          float* products) {
+  // The weights are those of the outputs of `packed`, in matrices that lie `matrix` floats apart.
+  static void MultiplyAll(const ConvJob& j, const TileRange& range, const float* weights,
+                          Band packed, int64_t matrix, const float* panels, float* products) {
     const int channels = Padded(range.end - range.begin);
     const int64_t apart = Apart(j.in.c, range.count), made = Apart(channels, range.count);
-    const int64_t matrix = PackedSize(j.out.c, j.in.c);
     for (int i = 0; i < kPoints; ++i) {
       for (int p = 0; p < range.count; p += kPanel<I>) {
         const int64_t vectors = (range.count - p + kLanes - 1) / kLanes;
         const Panel in{panels + i * apart + int64_t{p} * j.in.c, kPanel<I>};
         float* to = products + i * made + int64_t{p} * channels;
+        const auto at = [&](int output) {
+          return weights + i * matrix + int64_t{output - packed.first} * j.in.c;
+        };
         int o = range.begin;
         if constexpr (kLanes == 16) {
           constexpr int kBlocks = 4, kFew = 12;
           // The last block may be of 4 outputs, which aren't for this.
-          const int end = static_cast<int>(Min(range.end, (j.out.c + 3) / 8 * 8));
+          const int end = static_cast<int>(Min(range.end, (packed.end + 3) / 8 * 8));
           while (range.count - p <= kFew && o < end) {
             const int64_t blocks = Min(kBlocks, (end - o + 7) / 8);
             WithConstant<kBlocks>(blocks, [&](auto m) {
               WithConstant<kFew / 2>((range.count - p + 1) / 2, [&](auto n) {
-                FewTiles<I, m, n>(j.in.c, j.weights + i * matrix + int64_t{o} * j.in.c, in.data,
-                                  to);
+                FewTiles<I, m, n>(j.in.c, at(o), in.data, to);
               });
             });
             o += blocks * 8;
@@ -208,8 +236,7 @@ struct TileFilter {
           }
         }
         for (; o < range.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
-          RawBlock<I>(BlockWidth<I>(j.out.c, o), vectors, j.in.c,
-                      j.weights + i * matrix + int64_t{o} * j.in.c, in, to);
+          RawBlock<I>(BlockWidth<I>(packed.end, o), vectors, j.in.c, at(o), in, to);
         }
       }
     }
@@ -299,8 +326,19 @@ struct TileFilter {
     float* panels = scratch + T * 8 * kLanes;
     float* products = panels + kPoints * Apart(j.in.c, range.count);
     AllInto(j, range, scratch, panels);
-    MultiplyAll(j, range, panels, products);
-    AllOutOf(j, range, products);
+    if (j.weights) {
+      MultiplyAll(j, range, j.weights, {0, j.out.c}, PackedSize(j.out.c, j.in.c), panels, products);
+      return AllOutOf(j, range, products);
+    }
+    float* made = products + kPoints * Apart(kMade, range.count);
+    const int64_t matrix = MadeApart(j);
+    for (TileRange few = range; few.begin < range.end; few.begin = few.end) {
+      few.end = static_cast<int>(Min(few.begin + kMade, range.end));
+      PackKernels(range.kernels + int64_t{few.begin} * j.in.c * K * K, few.end - few.begin, j.in.c,
+                  matrix, made);
+      MultiplyAll(j, few, made, {few.begin, few.end}, matrix, panels, products);
+      AllOutOf(j, few, products);
+    }
   }
 
   static constexpr TileKernels kKernels = {Tiles, PackKernels, Scratch, Run};

@@ -43,6 +43,7 @@ ZEM_ALWAYS_INLINE __m256 KernelsAt(int i, const __m256* kernels, int step) {
 // Along both axes; kernels and points lie row after row.
 template <int T, int K>
 void KernelsIntoTile(const __m256 (&kernels)[K * K], __m256 (&points)[T * T]) {
+#pragma GCC unroll 8
   for (int i = 0; i < T; ++i) {
     __m256 row[K];
 #pragma GCC unroll 8

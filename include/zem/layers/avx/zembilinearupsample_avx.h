@@ -19,6 +19,7 @@ class ZEM_API ZEMBilinearUpsampleAVX : public AvxForm<ZEMBilinearUpsampleAVX, ZE
  protected:
   // Without align_corners, a single row or column samples the input's middle.
   Place PlaceOf(int index, int in_size, int out_size) const override;
+  virtual bool may_fuse() const { return true; }
   LogPlace log_place() const override;
 
  private:

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "zem/config/instruction_sets.h"
-#include "zem/layers/cpu/zembilinearupsample.h"
-#include "zem/layers/cpu/zemconcat.h"
-#include "zem/layers/cpu/zemeltwise.h"
+#include "zem/layers/avx/zembilinearupsample_avx.h"
+#include "zem/layers/avx/zemconcat_avx.h"
+#include "zem/layers/avx/zemeltwise_avx.h"
 #include "zem/layers/cpu/zemprelu.h"
 #include "zem/layers/cpu/zemsoftmax.h"
 
@@ -28,7 +28,9 @@ class ZEM_API BlockedForm : public Plain {
   using Tensors = ZEMLayer::Tensors;
   static constexpr ZEMDataType_ kType = BlockedType(kLanes);
 
-  ZEMDataType_ perfer_input_data_type() override { return kType; }
+  ZEMDataType_ perfer_input_data_type() override {
+    return this->stays_in_planes_ ? ZEM_FP32 : kType;
+  }
   bool support_inplace() override { return false; }
 
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
@@ -38,6 +40,7 @@ class ZEM_API BlockedForm : public Plain {
     }
     ZEMErrorCode_ code = CheckBlocked(shape_only, inputs);
     if (code != ZEM_OK) return code;
+    if (this->stays_in_planes_) return ForwardOnPlanes(std::move(rt), shape_only, inputs, outputs);
     const ZEMDataType_ type =
         this->reads_planes_ && !inputs[0]->IsDataTypeValid(kType) ? ZEM_FP32 : kType;
     code = this->GenerateBlobData(type, kType, rt, shape_only, inputs, outputs);
@@ -90,7 +93,10 @@ class ZEM_API BlockedForm : public Plain {
 
 // Two inputs, of which one may have one channel, one pixel, or both.
 template <int kLanes>
-class ZEM_API BlockedEltwise : public BlockedForm<kLanes, ZEMEltwise> {
+class ZEM_API BlockedEltwise : public BlockedForm<kLanes, ZEMEltwiseAVX> {
+ public:
+  BlockedEltwise() { this->follows_planes_ = true; }
+
  protected:
   // How the log lines of refused inputs begin.
   virtual const char* log_prefix() const = 0;
@@ -102,7 +108,10 @@ class ZEM_API BlockedEltwise : public BlockedForm<kLanes, ZEMEltwise> {
 
 // Along the channels; other axes are the parent's.
 template <int kLanes>
-class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcat> {
+class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcatAVX> {
+ public:
+  BlockedConcat() { this->follows_planes_ = true; }
+
  protected:
   // Input `index` has another height or width than the first.
   virtual void LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const;
@@ -137,12 +146,18 @@ class ZEM_API BlockedSoftmax : public BlockedForm<kLanes, ZEMSoftmax> {
 };
 
 template <int kLanes>
-class ZEM_API BlockedBilinear : public BlockedForm<kLanes, ZEMBilinearUpsample> {
+class ZEM_API BlockedBilinear : public BlockedForm<kLanes, ZEMBilinearUpsampleAVX> {
  public:
   BlockedBilinear();
   ~BlockedBilinear() override;
 
  protected:
+  // The plain layer's places and bits, on planes too.
+  using Place = ZEMBilinearUpsample::Place;
+  Place PlaceOf(int index, int in_size, int out_size) const override {
+    return ZEMBilinearUpsample::PlaceOf(index, in_size, out_size);
+  }
+  bool may_fuse() const override { return false; }
   ZEMErrorCode_ CheckBlocked(bool shape_only, const ZEMLayer::Tensors& inputs) override;
   ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
                               ZEMBuff& out) override;

@@ -28,7 +28,10 @@ class ZEM_API ZEMConvActivationAVXNc4hw4 : public BlockedConvActivation<4> {
 
 // Any number of inputs of one size, or two of which one has one channel, one pixel, or both. Two of
 // other sizes are the parent's.
-class ZEM_API ZEMEltwiseAVXNc4hw4 : public BlockedForm<4, ZEMEltwise> {
+class ZEM_API ZEMEltwiseAVXNc4hw4 : public BlockedForm<4, ZEMEltwiseAVX> {
+ public:
+  ZEMEltwiseAVXNc4hw4() { follows_planes_ = true; }
+
  protected:
   LogPlace log_place() const override;
   void LogGenerateFailure(ZEMErrorCode_ code) const override;

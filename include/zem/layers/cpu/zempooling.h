@@ -24,6 +24,8 @@ class ZEM_API ZEMPooling : public ZEMLayer {
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
 
+  bool averages() const { return pooling_type_ == kAverage; }
+
   // Forward calls one of these; other forms of the layer replace them.
   virtual ZEMErrorCode_ PoolingGlobal(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                       Tensors& inputs, Tensors& outputs);
