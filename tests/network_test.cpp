@@ -136,6 +136,30 @@ TEST(Network, GivesWhatItsLayersGiveOneByOne) {
   }
 }
 
+// While both live they share the context's scratch memory, and the block that the second one makes
+// larger. Between its own requests each must find nothing of the other's.
+TEST(Network, EnginesOfTwoSizesKeepApart) {
+  const Blob pictures[] = {Noise(1, 3, 10, 13, 1), Noise(1, 3, 34, 58, 2)};
+  Net net = Enlarger().Whole();
+  net.inplace = true;
+  for (const TestedMode& tested : TestedModes()) {
+    if (!tested.IsSupported()) continue;
+    SCOPED_TRACE("running mode " + std::to_string(tested.mode));
+    net.mode = tested.mode;
+    std::vector<Blob> alone[2];
+    for (const int i : {0, 1}) ASSERT_EQ(ZEM_OK, RunNet(net, {pictures[i]}, alone[i]));
+    const Context ctx = Context::For(tested.mode, 3);
+    std::vector<std::unique_ptr<Engine>> engines;
+    for (const int i : {0, 1, 0, 1, 1, 0}) {
+      if (i == std::ssize(engines))
+        engines.push_back(std::make_unique<Engine>(ctx, net, std::vector{pictures[i]}));
+      std::vector<Blob> outputs;
+      ASSERT_EQ(ZEM_OK, engines[i]->Run({pictures[i]}, outputs));
+      EXPECT_EQ(alone[i][0].values, outputs[0].values) << "engine " << i;
+    }
+  }
+}
+
 // Makes a mask of classes with layers that all have a form for the device.
 Network Segmenter() {
   Network net;
