@@ -1,24 +1,13 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "bench/layer_race.h"
+#include "bench/nets.h"
 
 // Whole nets through the C interface, in any running mode that computes in floats.
 namespace zem::bench {
-
-class NetWriter;
-
-struct ConvNet {
-  std::string name;
-  ZEMBlobDimension_ input;
-  std::function<void(NetWriter&)> write;
-  bool pads = false;  // with layers that mode 45 refuses
-};
-// One of every kind.
-const std::vector<ConvNet>& ConvNets();
 
 // An engine on a context of its own, with repeatable weights and inputs. Throws when a call fails.
 class NetRunner {
@@ -28,12 +17,18 @@ class NetRunner {
   NetRunner(const NetRunner&) = delete;
 
   void Run();
+  std::vector<float>& input() { return input_; }
+  const std::vector<float>& output() const { return output_; }
+  const std::string& output_name() const { return output_name_; }
+  const ZEMBlobDimension_& output_size() const { return output_size_; }
 
  private:
   test::TempFolder folder_;
   ContextFor context_;
   void* engine_ = nullptr;
   std::vector<float> input_, output_;
+  std::string output_name_;
+  ZEMBlobDimension_ output_size_ = {};
 };
 
 // Rows "<prefix>/<net>/...": against `rival` on one thread, the first frame against later ones, and
