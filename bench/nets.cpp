@@ -1,5 +1,6 @@
 #include "bench/nets.h"
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <utility>
@@ -15,6 +16,22 @@ void AddNoise(size_t count, float limit, std::vector<float>& values) {
   std::mt19937 random(values.size());
   std::uniform_real_distribution<float> noise(-limit, limit);
   for (size_t i = 0; i < count; ++i) values.push_back(noise(random));
+}
+
+float NetWriter::Kernel::largest() const {
+  const auto [min, max] = std::ranges::minmax(weights);
+  return std::max(-min, max);
+}
+
+std::vector<NetWriter::Kernel> NetWriter::Kernels(const Layer& layer) const {
+  if (!layer.type.starts_with("Convolution")) return {};
+  const size_t count = layer.params.at("weight_data_size");
+  const size_t outputs = layer.params.at("output_channel"), products = count / outputs;
+  const float* weights = &weights_[layer.weights + 1];  // behind the word that isn't used
+  std::vector<Kernel> kernels;
+  for (size_t i = 0; i < outputs; ++i)
+    kernels.push_back({{weights + i * products, products}, weights[count + i]});
+  return kernels;
 }
 
 std::string NetWriter::Description() const {
@@ -72,6 +89,13 @@ void NetWriter::Gru(int inputs, int units) {
   AddNoise(3 * units * inputs, std::sqrt(3.0f / inputs), weights_);
   AddNoise(3 * units * units, std::sqrt(1.5f / units), weights_);
   AddNoise(6 * units, 0.1f, weights_);
+}
+
+void NetWriter::Relu() {
+  Layer& layer = layers_.back();
+  if (!merges_relu_ || layer.type != "Convolution") return Add("ReLU", {{"slope", 0}});
+  layer.type = "ConvolutionReLU";
+  layer.params["slope"] = 0;
 }
 
 void NetWriter::Concat(const Blob& second) {

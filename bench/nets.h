@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,11 +28,24 @@ class NetWriter {
     size_t weights;           // where its record begins
   };
 
-  explicit NetWriter(int channels) : last_{-1, channels} { Add("Input", {}); }
+  // One output channel of a convolution.
+  struct Kernel {
+    std::span<const float> weights;
+    float bias;
+
+    float largest() const;
+  };
+
+  // Where `merges_relu`, a ReLU becomes a part of the convolution in front of it.
+  explicit NetWriter(int channels, bool merges_relu = false)
+      : last_{-1, channels}, merges_relu_(merges_relu) {
+    Add("Input", {});
+  }
 
   const Blob& last() const { return last_; }
   const std::vector<Layer>& layers() const { return layers_; }
   const std::vector<float>& weights() const { return weights_; }
+  std::vector<Kernel> Kernels(const Layer& layer) const;  // none if it is no convolution
   std::string Description() const;
 
   void Add(const char* type, Params params, const Blob* second = nullptr);
@@ -40,12 +54,13 @@ class NetWriter {
   void Gru(int inputs, int units);
   void Concat(const Blob& second);
   void Sum(const Blob& second) { Add("Eltwise", {{"op_type", 1}}, &second); }
-  void Relu() { Add("ReLU", {{"slope", 0}}); }
+  void Relu();
   void Relu6() { Add("ReLUX", {{"slope", 6}}); }
   void HSwish() { Add("HSwish", {}); }
 
  private:
   Blob last_;
+  bool merges_relu_;
   std::vector<Layer> layers_;
   std::vector<float> weights_;
 };

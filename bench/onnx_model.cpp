@@ -1,6 +1,6 @@
 #include "bench/onnx_model.h"
 
-#include <cstring>
+#include <cmath>
 #include <span>
 #include <stdexcept>
 #include <string_view>
@@ -42,7 +42,7 @@ class Message {
 using Strings = std::vector<std::string>;
 using Ints = std::vector<int64_t>;
 
-enum TensorType { kFloat = 1, kInt64 = 7 };
+enum TensorType { kFloat = 1, kUint8 = 2, kInt8 = 3, kInt32 = 6, kInt64 = 7 };
 
 Message Attribute(const char* name, const Ints& values) {
   Message attribute;
@@ -53,7 +53,7 @@ Message Attribute(const char* name, const Ints& values) {
 Message Attribute(const char* name, int64_t value) {
   return Message().Bytes(1, name).Number(20, 2).Number(3, value);
 }
-Message Attribute(const char* name, const char* text) {
+Message Attribute(const char* name, std::string_view text) {
   return Message().Bytes(1, name).Number(20, 3).Bytes(4, text);
 }
 
@@ -71,11 +71,18 @@ Message Described(const std::string& name, const ZEMBlobDimension_* dim) {
 
 class ModelWriter {
  public:
-  explicit ModelWriter(const NetWriter& net) : net_(net) {}
+  ModelWriter(const NetWriter& net, const std::vector<Range>& ranges)
+      : net_(net), ranges_(ranges) {}
 
   std::string Write(const ZEMBlobDimension_& input) {
     graph_.Bytes(2, "net").Part(11, Described("0", &input));
-    for (size_t i = 1; i < net_.layers().size(); ++i) AddLayer(i);
+    for (size_t i = 0; i < net_.layers().size(); ++i) {
+      const std::string name = std::to_string(i);
+      const bool codes = HasCodes(i);
+      const std::string floats = codes && i > 0 ? Fresh() : name;
+      if (i > 0) AddLayer(net_.layers()[i], floats);
+      names_.push_back(codes ? ThroughCodes(floats, ranges_[i], i > 0 ? name : Fresh()) : name);
+    }
     graph_.Part(12, Described(std::to_string(net_.last().number), nullptr));
     constexpr int kIrVersion = 8, kOpset = 17;
     Message model;
@@ -84,6 +91,14 @@ class ModelWriter {
   }
 
  private:
+  // A convolution takes in the activation behind it and the Pad in front of it, unless there are
+  // codes between them.
+  bool HasCodes(size_t blob) const {
+    const auto& layers = net_.layers();
+    const bool activated = blob + 1 < layers.size() && layers[blob + 1].type.starts_with("ReLU");
+    return !ranges_.empty() && !activated && layers[blob].type != "Pad";
+  }
+
   // Names are those of blobs; what lies between them gets a dot.
   std::string Fresh() { return "." + std::to_string(++constants_); }
 
@@ -98,11 +113,12 @@ class ModelWriter {
     return Constant(kFloat, dims,
                     {reinterpret_cast<const char*>(values.data()), values.size_bytes()});
   }
-  std::string Int64s(const Ints& values) {
-    return Constant(
-        kInt64, {static_cast<int64_t>(values.size())},
-        {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(int64_t)});
+  template <typename Value>
+  std::string List(TensorType type, const std::vector<Value>& values) {
+    return Constant(type, {static_cast<int64_t>(values.size())},
+                    {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(Value)});
   }
+  std::string Int64s(const Ints& values) { return List(kInt64, values); }
 
   // Gives the output's name.
   std::string Node(const char* type, const Strings& inputs, const std::vector<Message>& attributes,
@@ -115,34 +131,71 @@ class ModelWriter {
     return output;
   }
 
-  void AddLayer(size_t index);
-  void AddConvolution(const NetWriter::Layer& layer, const Strings& inputs,
-                      const std::string& output);
-  void AddGru(const NetWriter::Layer& layer, const std::string& input, const std::string& output);
+  std::string ThroughCodes(const std::string& floats, const Range& range,
+                           const std::string& output);
+  void AddLayer(const NetWriter::Layer& layer, const std::string& output);
+  void AddConvolution(const NetWriter::Layer& layer, const std::string& output);
+  // The weights and biases as codes with a scale for each channel.
+  Strings KernelCodes(const NetWriter::Layer& layer, const Ints& dims);
+  void AddGru(const NetWriter::Layer& layer, const std::string& output);
 
   const NetWriter& net_;
+  const std::vector<Range>& ranges_;
   Message graph_;
+  Strings names_;  // of blobs, as later layers read them
   int constants_ = 0;
 };
 
-void ModelWriter::AddConvolution(const NetWriter::Layer& layer, const Strings& inputs,
-                                 const std::string& output) {
+std::string ModelWriter::ThroughCodes(const std::string& floats, const Range& range,
+                                      const std::string& output) {
+  const float step = range.step();
+  const char zero = static_cast<char>(range.zero());
+  const std::string scale = Floats({}, {&step, 1}), zero_point = Constant(kUint8, {}, {&zero, 1});
+  const std::string codes = Node("QuantizeLinear", {floats, scale, zero_point}, {}, Fresh());
+  return Node("DequantizeLinear", {codes, scale, zero_point}, {}, output);
+}
+
+Strings ModelWriter::KernelCodes(const NetWriter::Layer& layer, const Ints& dims) {
+  const float input_step = ranges_[layer.inputs[0]].step();
+  std::string codes;
+  std::vector<float> steps, bias_steps;
+  std::vector<int32_t> biases;
+  for (const NetWriter::Kernel& kernel : net_.Kernels(layer)) {
+    steps.push_back(kernel.largest() / 127);
+    bias_steps.push_back(steps.back() * input_step);
+    for (const float weight : kernel.weights)
+      codes += static_cast<char>(std::lround(weight / steps.back()));
+    biases.push_back(std::lround(kernel.bias / bias_steps.back()));
+  }
+  const std::vector<int8_t> zeros(steps.size());
+  const std::vector<int32_t> bias_zeros(steps.size());
+  const std::vector<Message> by_channel = {Attribute("axis", 0)};
+  return {Node("DequantizeLinear",
+               {Constant(kInt8, dims, codes), List(kFloat, steps), List(kInt8, zeros)}, by_channel,
+               Fresh()),
+          Node("DequantizeLinear",
+               {List(kInt32, biases), List(kFloat, bias_steps), List(kInt32, bias_zeros)},
+               by_channel, Fresh())};
+}
+
+void ModelWriter::AddConvolution(const NetWriter::Layer& layer, const std::string& output) {
   const auto& p = layer.params;
   const int64_t outputs = p.at("output_channel"), kernel = p.at("kernel"), stride = p.at("stride");
   const int64_t pad = p.at("pad"), count = p.at("weight_data_size");
+  const Ints dims = {outputs, count / outputs / kernel / kernel, kernel, kernel};
   const float* weights = &net_.weights()[layer.weights + 1];
-  Node("Conv",
-       {inputs[0],
-        Floats({outputs, count / outputs / kernel / kernel, kernel, kernel},
-               {weights, static_cast<size_t>(count)}),
-        Floats({outputs}, {weights + count, static_cast<size_t>(outputs)})},
+  Strings inputs = ranges_.empty()
+                       ? Strings{Floats(dims, {weights, static_cast<size_t>(count)}),
+                                 Floats({outputs}, {weights + count, static_cast<size_t>(outputs)})}
+                       : KernelCodes(layer, dims);
+  inputs.insert(inputs.begin(), names_[layer.inputs[0]]);
+  Node("Conv", inputs,
        {Attribute("kernel_shape", Ints{kernel, kernel}), Attribute("strides", Ints{stride, stride}),
         Attribute("pads", Ints{pad, pad, pad, pad}), Attribute("group", p.at("group"))},
        output);
 }
 
-void ModelWriter::AddGru(const NetWriter::Layer& layer, const std::string& input,
-                         const std::string& output) {
+void ModelWriter::AddGru(const NetWriter::Layer& layer, const std::string& output) {
   const int64_t inputs = layer.params.at("num_input"), units = layer.params.at("num_output");
   const float* weights = &net_.weights()[layer.weights];
   // The format has the gate z in front of r.
@@ -158,7 +211,8 @@ void ModelWriter::AddGru(const NetWriter::Layer& layer, const std::string& input
   std::vector<float> biases = matrix(1);
   const std::vector<float> more = matrix(1);
   biases.insert(biases.end(), more.begin(), more.end());
-  const std::string steps = Node("Reshape", {input, Int64s({-1, 1, inputs})}, {}, Fresh());
+  const std::string steps =
+      Node("Reshape", {names_[layer.inputs[0]], Int64s({-1, 1, inputs})}, {}, Fresh());
   const std::string states =
       Node("GRU",
            {steps, Floats({1, 3 * units, inputs}, seen), Floats({1, 3 * units, units}, kept),
@@ -167,13 +221,11 @@ void ModelWriter::AddGru(const NetWriter::Layer& layer, const std::string& input
   Node("Reshape", {states, Int64s({1, -1, 1, units})}, {}, output);
 }
 
-void ModelWriter::AddLayer(size_t index) {
-  const NetWriter::Layer& layer = net_.layers()[index];
+void ModelWriter::AddLayer(const NetWriter::Layer& layer, const std::string& output) {
   const std::string& type = layer.type;
   const auto& p = layer.params;
-  const std::string output = std::to_string(index);
   Strings inputs;
-  for (const int blob : layer.inputs) inputs.push_back(std::to_string(blob));
+  for (const int blob : layer.inputs) inputs.push_back(names_[blob]);
   const auto add = [&](const char* node, std::vector<Message> attributes = {}) {
     Node(node, inputs, attributes, output);
   };
@@ -185,9 +237,9 @@ void ModelWriter::AddLayer(size_t index) {
   };
 
   if (type == "Convolution") {
-    AddConvolution(layer, inputs, output);
+    AddConvolution(layer, output);
   } else if (type == "GRU") {
-    AddGru(layer, inputs[0], output);
+    AddGru(layer, output);
   } else if (type == "Linear") {
     const int64_t from = p.at("num_input"), to = p.at("num_output");
     const float* weights = &net_.weights()[layer.weights];
@@ -232,8 +284,9 @@ void ModelWriter::AddLayer(size_t index) {
 
 }  // namespace
 
-std::string OnnxModel(const NetWriter& net, const ZEMBlobDimension_& input) {
-  return ModelWriter(net).Write(input);
+std::string OnnxModel(const NetWriter& net, const ZEMBlobDimension_& input,
+                      const std::vector<Range>& ranges) {
+  return ModelWriter(net, ranges).Write(input);
 }
 
 }  // namespace zem::bench
