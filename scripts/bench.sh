@@ -1,11 +1,18 @@
 #!/usr/bin/env bash
 # Builds and runs the benchmarks, or those whose names match a pattern: scripts/bench.sh [PATTERN].
-# oneDNN, the peer, keeps one instruction set for a process, so there are three runs.
+# oneDNN, the peer for layers, keeps one instruction set for a process, so there are three runs.
+# Whole nets have onnxruntime as their peer where ONNXRUNTIME names its library, or npm can get it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 scripts/install.sh libdnnl-dev
 cmake -S . -B build -G Ninja -DZEM_BUILD_BENCH=ON >/dev/null
 cmake --build build --target zem_bench >/dev/null
+if [ -z "${ONNXRUNTIME:-}" ] && command -v npm >/dev/null; then
+  [ -d build/peer ] ||
+    npm install --silent --ignore-scripts --prefix build/peer onnxruntime-node@1.31.1 >&2
+  ONNXRUNTIME=$(find "$PWD/build/peer" -path '*/linux/x64/libonnxruntime.so.1')
+  export ONNXRUNTIME
+fi
 
 names=$(build/bin/zem_bench --benchmark_list_tests --benchmark_filter="${1:-.}")
 run() {
