@@ -6,8 +6,8 @@
  *
  * Unless a function says otherwise it answers a ZEMErrorCode_, and texts and arrays handed in stay
  * the caller's and may be freed after the call. Calls on engines of one context must not overlap,
- * unless it is a scheduler context; different contexts may work on different threads at the same
- * time.
+ * making and destroying one included, unless it is a scheduler context; different contexts may work
+ * on different threads at the same time.
  */
 #ifndef ZEM_CORE_H
 #define ZEM_CORE_H
@@ -282,7 +282,10 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineCreate(void* ctx, ZEMModelEngineParam_* para
 /* An engine on a complex context with a parameter for each side; either may be null. Requests go to
  * the looper side once it is ready, and to the direct side before that and when the other fails;
  * without a direct side they answer 29 until then. `synchronous` waits for the looper side.
- * The context has one looper: while an engine starts there, requests to its others wait. */
+ * 0 doesn't say that a side has loaded the model. Ask ZEMModelEngineGetBlobDimension for an output:
+ * 0 once a side serves, 29 while only the looper side may still do so, another code when none will.
+ * The context has one looper: while an engine starts there, requests to its others wait, and so
+ * does the end of that engine. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineComplexCreate(void* ctx, ZEMModelEngineParam_* looper_param,
                                                   ZEMModelEngineParam_* direct_param,
                                                   bool synchronous, void** engine);
@@ -295,9 +298,9 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
  * are; every output arrives as a softmax over its channels, in 32-bit floats. 18 for one with fewer
  * than four dimensions, or with too few bytes for floats. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoProcess(void* engine, void** inputs, void** outputs);
-/* Size of an output. 0 for any other name too, whose dimension then stays unwritten. In running
- * modes 50 to 52: of the model's input or output of that name, and 2 when there is none or it
- * hasn't four dimensions. */
+/* Size of an output. 0 for any other name too, whose dimension then stays unwritten; 1 when memory
+ * is too short to find it out. In running modes 50 to 52: of the model's input or output of that
+ * name, and 2 when there is none or it hasn't four dimensions. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* name,
                                                      ZEMBlobDimension_* dimension);
 /* No engine supports it: 3. */
@@ -472,10 +475,11 @@ ZEM_API ZEMErrorCode_ ZEMLuaConfigResultAddString(void* result, const char* text
 
 /*
  * An engine with use_remote_calc runs its model in the program ZemExternal, which lies beside this
- * library together with liboffload_bridge. The process ends with its engine or its host. When it
- * dies, the call that ran and all later ones answer 10013; destroy the engine and make a new one.
- * When it hangs, it blocks its caller until another thread calls ZEMRemoteCalcFinalDestroy. It
- * ignores SIGINT, SIGHUP, SIGQUIT and SIGTERM. The paths of its model's files must be UTF-8.
+ * library together with liboffload_bridge; without these two, making such an engine answers 18. The
+ * process ends with its engine or its host. When it dies, the call that ran and all later ones
+ * answer 10013; destroy the engine and make a new one. When it hangs, it blocks its caller until
+ * another thread calls ZEMRemoteCalcFinalDestroy. It ignores SIGINT, SIGHUP, SIGQUIT and SIGTERM.
+ * The paths of its model's files must be UTF-8.
  * At most 8 inputs and 8 outputs; inputs are ZEM_FP32 or ZEM_UINT8_IMAGE, outputs ZEM_FP32. Layers
  * described in memory can't go there: 3.
  */
@@ -497,7 +501,7 @@ ZEM_API ZEMErrorCode_ ZEMSetRemoteCalcLogDir(const char* dir);
  * "enable_gen_remote_dump_file" to be "1". */
 ZEM_API void ZEMSetRemoteCalcDumpFileDir(const char* dir);
 /* Ends all such processes, before the host's own ends; those that hang take 3 seconds together.
- * Their engines can then only be destroyed. */
+ * Their engines can then only be destroyed; new ones work again. */
 ZEM_API ZEMErrorCode_ ZEMRemoteCalcFinalDestroy(void);
 /* Debugging: the looper side of complex contexts and engines starts 4 seconds late. */
 ZEM_API void ZEMSetDbg4ComplexMode(bool on);

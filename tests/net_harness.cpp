@@ -236,20 +236,26 @@ void ExpectOutputs(Engine& engine, const std::vector<Blob>& inputs, ZEMErrorCode
   }
 }
 
-// What mode 0 makes of a row at another size. That may well be a failure: a layer can be tied to
-// one size.
+// What a row gives at another size. That may well be a failure: a layer can be tied to one size.
 struct SecondSize {
+  struct Result {
+    ZEMErrorCode_ code;
+    std::vector<Blob> outputs;
+  };
+
   SecondSize(const LayerCase& row, bool json, bool halves = false)
-      : inputs(Larger(row.inputs, halves)),
-        code(RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, outputs)) {}
+      : inputs(Larger(row.inputs, halves)) {
+    Result& plain = results[FindOtherwise(row, ZEMRUNNINGMODE_C)];
+    plain.code = RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, plain.outputs);
+  }
 
   std::vector<Blob> inputs;
-  std::vector<Blob> outputs;
-  ZEMErrorCode_ code;
+  // Modes of which the row says the same must agree: here is what the first of them gave.
+  std::map<const Otherwise*, Result> results;
 };
 
-void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& ctx,
-                ZEMRunningMode_ mode, bool inplace, bool json, double tolerance) {
+void CheckLayer(const LayerCase& row, SecondSize& second, const Context& ctx, ZEMRunningMode_ mode,
+                bool inplace, bool json, double tolerance) {
   SCOPED_TRACE(row.type + " " + (json ? row.json : row.params) + ", running mode " +
                std::to_string(mode) + (inplace ? ", in place" : ""));
   const Net net = NetOfLayer(row, mode, inplace, json);
@@ -257,11 +263,12 @@ void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& c
   {
     SCOPED_TRACE("at the second size");
     Engine engine(ctx, net, second.inputs);  // its net then serves the next engine
-    if (other || row.scales || FindOtherwise(row, ZEMRUNNINGMODE_C)) {
-      std::vector<Blob> ignored;
-      engine.Run(second.inputs, ignored);
+    const auto [found, is_first] = second.results.try_emplace(other);
+    SecondSize::Result& expected = found->second;
+    if (is_first || row.scales) {
+      expected.code = engine.Run(second.inputs, expected.outputs);
     } else {
-      ExpectOutputs(engine, second.inputs, second.code, second.outputs, tolerance);
+      ExpectOutputs(engine, second.inputs, expected.code, expected.outputs, tolerance);
     }
   }
   const ZEMErrorCode_ code = other ? other->code : ZEM_OK;
@@ -274,8 +281,7 @@ void CheckLayer(const LayerCase& row, const SecondSize& second, const Context& c
 }
 
 // Mode 2 has more roads than the one that this processor takes by itself.
-void CheckOtherAvxRoads(const LayerCase& row, const SecondSize& second, bool json,
-                        double tolerance) {
+void CheckOtherAvxRoads(const LayerCase& row, SecondSize& second, bool json, double tolerance) {
   const Net net = NetOfLayer(row, ZEMRUNNINGMODE_AVX, false, json);
   WithEachVectorType([&](const char* name) {
     SCOPED_TRACE(name);
@@ -308,7 +314,7 @@ bool FitsTextures(const std::vector<Blob>& blobs) {
 }
 
 void CheckDeviceForm(const LayerCase& row, const TestedMode& tested, bool json, double tolerance) {
-  const SecondSize second(row, json, DeviceDataType(tested.mode) == ZEM_D3D_FP16);
+  SecondSize second(row, json, DeviceDataType(tested.mode) == ZEM_D3D_FP16);
   for (const bool inplace : {false, true}) {
     CheckLayer(row, second, tested.context(1), tested.mode, inplace, json, tolerance);
   }
@@ -388,7 +394,7 @@ void CheckFurtherOutput(LayerCase row, ZEMRunningMode_ mode, bool json) {
 }
 
 void CheckLayerInEveryMode(const LayerCase& row, bool json, double tolerance) {
-  const SecondSize second(row, json);
+  SecondSize second(row, json);
   for (const TestedMode& tested : kModes) {
     if (!tested.IsSupported()) continue;
     if (json == IsJsonOnly(row)) CheckFurtherOutput(row, tested.mode, json);
@@ -471,7 +477,7 @@ void CheckQuantisedLayers(const std::vector<LayerCase>& rows, ZEMRunningMode_ mo
                           double tolerance) {
   for (const LayerCase& row : rows) {
     const bool json = !row.json.empty();
-    const SecondSize second(row, json);
+    SecondSize second(row, json);
     for (const bool inplace : {false, true}) {
       CheckLayer(row, second, Context(), mode, inplace, json, tolerance);
     }

@@ -72,8 +72,8 @@ struct LayerCase {
 // Each row runs in every running mode that has layers, in place and not, from text and (when the
 // row has it) from JSON, or from JSON alone when it has nothing else, on a net that has just worked
 // on another frame size, and again after its stream was cleared. All of that must give the row's
-// outputs. On the other frame size, which is wide enough for whole vectors, every mode must agree
-// with mode 0, unless the row says otherwise for one of the two. Without its weights the layer must
+// outputs. On the other frame size, which is wide enough for whole vectors, all modes must agree of
+// which the row says the same: mostly with mode 0. Without its weights the layer must
 // refuse to run. Modes that this machine lacks are left out.
 void CheckLayers(const std::vector<LayerCase>& rows, double tolerance = 1e-5);
 // The same for rows with scales, in one quantised mode, and without the comparison with mode 0.

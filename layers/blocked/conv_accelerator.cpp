@@ -131,8 +131,9 @@ void GeneralAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, 
 template <class Rows>
 struct GeneralAccelerator<Rows>::Window {
   const float* data;
-  int64_t first_row;  // of the input, which `data` shows
-  int64_t pixel, row, block, lane;
+  int64_t first_row = 0;  // of the input, which `data` shows
+  // How far these lie apart. Planes have no blocks.
+  int64_t pixel, row, block = 0, lane;
   int bare_width = 0;  // not 0: the input where it lies, whose border is left to the border kernels
 };
 
@@ -160,18 +161,25 @@ auto GeneralAccelerator<Rows>::OpenWindow(ZEMBuff& from, int picture, int group,
   };
   if (from.data_type() == ZEM_FP32) {
     const ZEMBuffFp32Proxy in = Fp32View(from);
-    if (p.pad_x == 0) return {in.plane(picture, 0), 0, 1, in.row_stride, 0, in.plane_stride};
+    if (p.pad_x == 0) {
+      return {
+          .data = in.plane(picture, 0), .pixel = 1, .row = in.row_stride, .lane = in.plane_stride};
+    }
     copy(inputs, 1,
          [&](int ch, int y, float* to) { std::copy_n(in.row(picture, ch, y), in.w, to); });
-    return {scratch, first, 1, width, 0, height * width};
+    return {.data = scratch, .first_row = first, .pixel = 1, .row = width, .lane = height * width};
   }
   const Image in = ImageOf<L>(from);
   const int channel = group * inputs;
   // Border kernels load a weight for every product: in short rows the copy costs less.
   const bool bare = HasBorderKernels<Rows> && in.w >= 32 * p.pad_x;
   if ((p.pad_x == 0 || bare) && channel % L == 0) {
-    return {
-        in.at(picture, channel / L), 0, L, in.row_stride(), in.block_stride(), 1, bare ? in.w : 0};
+    return {.data = in.at(picture, channel / L),
+            .pixel = L,
+            .row = in.row_stride(),
+            .block = in.block_stride(),
+            .lane = 1,
+            .bare_width = bare ? in.w : 0};
   }
   copy(this->BlocksOf(inputs), L, [&](int block, int y, float* to) {
     // Whole blocks move faster, and what follows the group's last channel is never read.
@@ -179,7 +187,12 @@ auto GeneralAccelerator<Rows>::OpenWindow(ZEMBuff& from, int picture, int group,
     BlockedKernels<L>::Get().move(in.at(picture, 0, y), in.block_stride(), channel + block * L, to,
                                   0, 0, count, in.w);
   });
-  return {scratch, first, L, width * L, height * width * L, 1};
+  return {.data = scratch,
+          .first_row = first,
+          .pixel = L,
+          .row = width * L,
+          .block = height * width * L,
+          .lane = 1};
 }
 
 // Some pixels of the row whose first input and output `args` point at, one by one.

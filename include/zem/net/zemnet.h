@@ -61,6 +61,8 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   ZEMErrorCode_ GetConsumers(const std::string& blob, int count,
                              std::vector<std::shared_ptr<ZEMLayer>>& consumers);
   ZEMErrorCode_ GetLayer(const std::string& name, std::shared_ptr<ZEMLayer>& layer);
+  // Who makes a blob. If nobody does, the first answers 0 and leaves `layer` as it was, the second
+  // answers 7: programs that call them count on either.
   ZEMErrorCode_ GetProdocor(int tensor_index, std::shared_ptr<ZEMLayer>& layer);
   ZEMErrorCode_ GetProducor(const std::string& blob, std::shared_ptr<ZEMLayer>& layer);
   ZEMErrorCode_ GetTensorNameByIdx(int tensor_index, std::string& name);
