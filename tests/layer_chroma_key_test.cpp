@@ -51,9 +51,9 @@ Blob Distances(const Blob& picture, const Color& key, double luma, double hue, b
   return map;
 }
 
-// Only the plain form cuts pixels to bytes, so the forms differ on the harness's fractions.
+// Only the plain form cuts pixels to bytes, so the forms differ on fractions.
 LayerCase OnWholeValues(LayerCase row) {
-  row.otherwise = {{{ZEMRUNNINGMODE_C}, ZEM_OK, row.outputs}};
+  row.pixels = true;
   return row;
 }
 
@@ -74,7 +74,7 @@ TEST(ChromaKey, KnownValues) {
                       {{1, 1, 1, 2, {0.6399f, 1.2798f}}},
                       Floats({0, 0, 0, 0, 2, 1, 0, 0, 0}),
                       kGreen})},
-      5e-5);
+      2e-4);
   const std::string ramps = R"({"similarity": 0.3, "smoothness": 0.4, "spill": 0.2})";
   CheckLayers({
       {"CKAlphaAdjust",

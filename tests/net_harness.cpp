@@ -210,10 +210,12 @@ Net NetOfLayer(const LayerCase& row, ZEMRunningMode_ mode, bool inplace, bool js
 
 // With `halves` their values lose nothing on the way to a texture of halves: near a pole that loss
 // would be all that is compared.
-std::vector<Blob> Larger(const std::vector<Blob>& blobs, bool halves) {
+std::vector<Blob> Larger(const LayerCase& row, bool halves) {
   std::vector<Blob> larger;
-  for (const Blob& blob : blobs) larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 29));
+  for (const Blob& blob : row.inputs)
+    larger.push_back(Noise(blob.n, blob.c, blob.h + 3, blob.w + 29));
   for (Blob& blob : larger) {
+    for (float& value : blob.values) value = row.pixels ? std::round(127.5f * (value + 1)) : value;
     if (halves) CutToHalfPrecision(blob.values.data(), blob.values.data(), blob.values.size());
   }
   return larger;
@@ -243,8 +245,7 @@ struct SecondSize {
     std::vector<Blob> outputs;
   };
 
-  SecondSize(const LayerCase& row, bool json, bool halves = false)
-      : inputs(Larger(row.inputs, halves)) {
+  SecondSize(const LayerCase& row, bool json, bool halves = false) : inputs(Larger(row, halves)) {
     Result& plain = results[FindOtherwise(row, ZEMRUNNINGMODE_C)];
     plain.code = RunNet(NetOfLayer(row, ZEMRUNNINGMODE_C, false, json), inputs, plain.outputs);
   }

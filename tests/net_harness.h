@@ -67,6 +67,7 @@ struct LayerCase {
   std::optional<Scales> scales = {};
   std::string table_keys = {};
   bool use_int8bin = false;
+  bool pixels = false;  // the layer takes whole values from 0 to 255, at the other frame size too
 };
 
 // Each row runs in every running mode that has layers, in place and not, from text and (when the
