@@ -8,6 +8,7 @@
 #include <json/value.h>
 
 #include "net/json_document.h"
+#include "platform/platform.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/core/zemutils.h"
 #include "zem/net/zemmodeldesc.h"
@@ -177,7 +178,7 @@ ZEMErrorCode_ ZEMNetParse::LoadWeightsInMemory() {
 
 ZEMErrorCode_ ZEMNetParse::ParseBin(const std::string& bin_file, Layers& layers) {
   if (const ZEMErrorCode_ code = LoadWeightsInMemory(); code != ZEM_OK) return code;
-  std::ifstream bin(bin_file, std::ios::binary);
+  std::ifstream bin(platform::NativePath(bin_file), std::ios::binary);
   if (!IsFileReadable(bin_file)) {
     ZEM_LOG(kLogError, kTag, "open the bin file failed");
     return ZEM_MODEL_FILE_FAILED;

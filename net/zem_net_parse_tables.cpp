@@ -9,6 +9,7 @@
 #include <json/value.h>
 
 #include "net/json_document.h"
+#include "platform/platform.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/net/zem_net_parse.h"
@@ -234,7 +235,7 @@ ZEMErrorCode_ ZEMNetParse::ParseWithTable4StaticQat(std::istream& desc,
 }
 
 ZEMErrorCode_ ZEMNetParse::ParseHyperParam(const std::string& hyper_param_file, Layers& layers) {
-  std::ifstream file(hyper_param_file, std::ios::binary);
+  std::ifstream file(platform::NativePath(hyper_param_file), std::ios::binary);
   if (!file) {
     ZEM_LOG(kLogError, kTag, "open the hyper_param file failed.");
     return ZEM_PARAM_FAILED;

@@ -57,7 +57,8 @@ ZEMErrorCode_ Parse(const std::string& text, ZEMNetParse::Layers& layers,
 
 TEST(NetParse, TextJsonAndEncipheredGiveTheSameLayers) {
   TempFolder folder;
-  const std::string bin = folder.Write("net.bin", "12345 and more");
+  std::string bin = folder.Write("net.bin", "12345 and more");
+  std::ranges::replace(bin, '/', '\\');  // as hosts may write it
   const struct {
     const char* name;
     const char* content;
@@ -313,8 +314,9 @@ TEST(HyperParam, AppliesTheFirstSetThatFits) {
     ZEMNetParse::Layers layers = {std::make_shared<ZEMLayer>()};
     layers[0]->set_name("a");
     ZEMTextNetParse parser(kCreators, static_cast<ZEMRunningMode_>(c.mode));
-    const std::string file =
+    std::string file =
         folder.Write("hyper.json", R"({"hyperparam_set": )" + std::string(c.sets) + "}");
+    std::ranges::replace(file, '/', '\\');
     EXPECT_EQ(parser.ParseHyperParam(file, layers), c.code);
     EXPECT_EQ(layers[0]->default_thread_cnt(), c.threads);
   }
