@@ -1,6 +1,9 @@
 #include "bench/net_race.h"
 
+#include <filesystem>
+#include <fstream>
 #include <stdexcept>
+#include <string_view>
 #include <thread>
 
 #include "bench/compare.h"
@@ -42,44 +45,50 @@ void RaceOneThread(benchmark::State& state, const ConvNet& net, ZEMRunningMode_ 
 
 }  // namespace
 
+void WriteNet(const NetWriter& net, ZEMRunningMode_ mode, const std::string& folder) {
+  const auto write = [&](const char* name, std::string_view content) {
+    std::ofstream(folder + name, std::ios::binary) << content;
+  };
+  write("/net.json", net.Description());
+  const std::vector<float>& weights = net.weights();
+  const bool uint8 = IsUint8RunningMode(mode);
+  std::vector<Range> ranges;
+  if (uint8 || IsInt8RunningMode(mode)) {
+    ranges = Calibrate(net);
+    write("/table.json", QuantisationTable(net, ranges, uint8));
+  }
+  if (uint8) return write("/net.bin", Uint8Weights(net, ranges));
+  write("/net.bin", {reinterpret_cast<const char*>(weights.data()), 4 * weights.size()});
+}
+
 NetRunner::NetRunner(const ConvNet& net, ZEMRunningMode_ mode, int threads)
     : context_(mode, threads) {
-  NetWriter writer(net.input.c, IsUint8RunningMode(mode));
-  net.write(writer);
-  Create(writer, net.input, mode, writer.last().number);
+  const test::TempFolder folder;
+  WriteNet(NetWriter(net, IsUint8RunningMode(mode)), mode, folder.path());
+  Create(folder.path(), net.input, mode, {"output"});
 }
 
-NetRunner::NetRunner(const NetWriter& net, const ZEMBlobDimension_& input)
-    : context_(ZEMRUNNINGMODE_AVX, 1) {
-  Create(net, input, ZEMRUNNINGMODE_AVX, 0);
+NetRunner::NetRunner(const std::string& folder, const ZEMBlobDimension_& input,
+                     ZEMRunningMode_ mode, const std::vector<std::string>& outputs)
+    : context_(mode, 1) {
+  Create(folder, input, mode, outputs);
 }
 
-void NetRunner::Create(const NetWriter& net, ZEMBlobDimension_ input, ZEMRunningMode_ mode,
-                       int first_output) {
+void NetRunner::Create(const std::string& folder, ZEMBlobDimension_ input, ZEMRunningMode_ mode,
+                       const std::vector<std::string>& outputs) {
+  const std::string text = folder + "/net.json", weights = folder + "/net.bin";
+  const std::string table = folder + "/table.json";
+  const char* first = "input";
+  std::vector<const char*> names;
+  for (const std::string& output : outputs) names.push_back(output.c_str());
   ZEMModelEngineParam_ param = {};
-  const std::string text = folder_.Write("net.json", net.Description());
-  std::string weights(reinterpret_cast<const char*>(net.weights().data()),
-                      net.weights().size() * sizeof(float));
-  std::string table;
-  if (IsInt8RunningMode(mode) || IsUint8RunningMode(mode)) {
-    const std::vector<Range> ranges = Calibrate(net, input);
-    param.use_int8bin = IsUint8RunningMode(mode);
-    if (param.use_int8bin) weights = Uint8Weights(net, ranges);
-    table = folder_.Write("table.json", QuantisationTable(net, ranges, param.use_int8bin));
-    param.table_file = table.c_str();
-  }
-  weights = folder_.Write("net.bin", weights);
-  std::vector<std::string> names;
-  for (int blob = first_output; blob <= net.last().number; ++blob)
-    names.push_back(std::to_string(blob));
-  std::vector<const char*> outputs;
-  for (const std::string& name : names) outputs.push_back(name.c_str());
-  const char* first = "0";
   param.param_file = text.c_str();
   param.bin_file = weights.c_str();
+  if (std::filesystem::exists(table)) param.table_file = table.c_str();
+  param.use_int8bin = IsUint8RunningMode(mode);
   param.input_blobs = &first;
-  param.output_blobs = outputs.data();
-  param.output_count = outputs.size();
+  param.output_blobs = names.data();
+  param.output_count = names.size();
   param.input_count = param.inplace_mode = 1;
   param.input_dim = &input;
   param.running_mode = mode;
@@ -87,7 +96,7 @@ void NetRunner::Create(const NetWriter& net, ZEMBlobDimension_ input, ZEMRunning
 
   Check(ZEMModelEngineCreate(context_.handle(), &param, &engine_), "ZEMModelEngineCreate");
   AddNoise(size_t{1} * input.n * input.c * input.h * input.w, 1, input_);
-  for (const char* output : outputs) {
+  for (const char* output : names) {
     ZEMBlobDimension_& size = output_size_;
     Check(ZEMModelEngineGetBlobDimension(engine_, output, &size), "ZEMModelEngineGetBlobDimension");
     outputs_.emplace_back(size_t{1} * size.n * size.c * size.h * size.w);

@@ -9,13 +9,16 @@
 // Whole nets through the C interface.
 namespace zem::bench {
 
+// Writes the files that a running mode loads. Quantised modes get a net with 8-bit numbers.
+void WriteNet(const NetWriter& net, ZEMRunningMode_ mode, const std::string& folder);
+
 // An engine on a context of its own, with repeatable weights and inputs. Throws when a call fails.
 class NetRunner {
  public:
-  // Quantised modes run the net with 8-bit numbers.
   NetRunner(const ConvNet& net, ZEMRunningMode_ mode, int threads = 1);
-  // In floats, with every blob as an output.
-  NetRunner(const NetWriter& net, const ZEMBlobDimension_& input);
+  // On one thread, with the files in `folder`.
+  NetRunner(const std::string& folder, const ZEMBlobDimension_& input, ZEMRunningMode_ mode,
+            const std::vector<std::string>& outputs = {"output"});
   ~NetRunner();
   NetRunner(const NetRunner&) = delete;
 
@@ -26,10 +29,9 @@ class NetRunner {
   const ZEMBlobDimension_& output_size() const { return output_size_; }
 
  private:
-  void Create(const NetWriter& net, ZEMBlobDimension_ input, ZEMRunningMode_ mode,
-              int first_output);
+  void Create(const std::string& folder, ZEMBlobDimension_ input, ZEMRunningMode_ mode,
+              const std::vector<std::string>& outputs);
 
-  test::TempFolder folder_;
   ContextFor context_;
   void* engine_ = nullptr;
   std::vector<float> input_;

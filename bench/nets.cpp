@@ -18,6 +18,12 @@ void AddNoise(size_t count, float limit, std::vector<float>& values) {
   for (size_t i = 0; i < count; ++i) values.push_back(noise(random));
 }
 
+NetWriter::NetWriter(const ConvNet& net, bool merges_relu)
+    : input_(net.input), merges_relu_(merges_relu), last_{-1, net.input.c} {
+  Add("Input", {});
+  net.write(*this);
+}
+
 float NetWriter::Kernel::largest() const {
   const auto [min, max] = std::ranges::minmax(weights);
   return std::max(-min, max);
@@ -34,18 +40,23 @@ std::vector<NetWriter::Kernel> NetWriter::Kernels(const Layer& layer) const {
   return kernels;
 }
 
+std::string NetWriter::NameOf(size_t blob) const {
+  if (blob == 0) return "input";
+  return blob + 1 == layers_.size() ? "output" : std::to_string(blob);
+}
+
 std::string NetWriter::Description() const {
   Json::Value net;
   for (size_t i = 0; i < layers_.size(); ++i) {
     Json::Value layer;
     const auto connect = [&](const std::string& side, const std::vector<int>& blobs) {
-      for (const int blob : blobs) layer[side + "_blobs"].append(std::to_string(blob));
+      for (const int blob : blobs) layer[side + "_blobs"].append(NameOf(blob));
       layer[side + "_blob_cnt"] = layer[side + "_blobs"].size();
     };
     connect("input", layers_[i].inputs);
     connect("output", {static_cast<int>(i)});
     layer["layer_type"] = layers_[i].type;
-    layer["layer_name"] = std::to_string(i);
+    layer["layer_name"] = NameOf(i);
     layer["layer_param"] = Json::objectValue;
     for (const auto& [key, value] : layers_[i].params) layer["layer_param"][key] = value;
     net["layer_info"].append(layer);
@@ -267,6 +278,30 @@ struct SumNet {
   }
 };
 
+void WriteMatting(NetWriter& net) {
+  const auto convolve_twice = [&](int outputs, int stride) {
+    net.Convolve(outputs, 3, stride, 1);
+    net.Relu();
+    net.Convolve(outputs, 3, 1, 1);
+    net.Relu();
+  };
+  std::vector<NetWriter::Blob> sizes;
+  for (const int channels : {64, 128, 256, 512, 1024}) {
+    convolve_twice(channels, 2);
+    sizes.push_back(net.last());
+  }
+  net.Convolve(1024, 3, 1, 1);
+  net.Relu();
+  for (int i = 3; i >= 0; --i) {
+    net.Add("Bilinearupsampling", {{"stride", 2}});
+    net.Concat(sizes[i]);
+    convolve_twice(sizes[i].channels, 1);
+  }
+  net.Add("Bilinearupsampling", {{"stride", 2}});
+  net.Convolve(1, 3, 1, 1);
+  net.Add("Sigmoid", {});
+}
+
 // Says how much of each frequency is speech.
 void WriteNoiseSuppressor(NetWriter& net) {
   constexpr int kFrequencies = 257, kUnits = 400;
@@ -329,5 +364,7 @@ const std::vector<ConvNet>& ConvNets() {
   // clang-format on
   return nets;
 }
+
+ConvNet MattingNet() { return {"matting_512x512", {1, 3, 512, 512}, WriteMatting}; }
 
 }  // namespace zem::bench

@@ -11,8 +11,21 @@
 // Whole nets of the shapes that hosts run.
 namespace zem::bench {
 
-// Writes a net down layer by layer. Each reads the one before, and some an earlier one too. Blobs
-// bear their layers' numbers. The weights keep values as large as they are.
+class NetWriter;
+
+struct ConvNet {
+  std::string name;
+  ZEMBlobDimension_ input;
+  std::function<void(NetWriter&)> write;
+  bool pads = false;  // with layers that mode 45 refuses
+};
+// One of every kind.
+const std::vector<ConvNet>& ConvNets();
+// Cuts out hair by hair. Its weights take 170 MB, and a run a second.
+ConvNet MattingNet();
+
+// Writes a net down layer by layer. Each reads the one before, and some an earlier one too. A blob
+// has its layer's number. The weights keep values as large as they are.
 class NetWriter {
  public:
   static constexpr int kDw = 0;  // depthwise: a convolution has as many outputs as inputs
@@ -37,15 +50,15 @@ class NetWriter {
   };
 
   // Where `merges_relu`, a ReLU becomes a part of the convolution in front of it.
-  explicit NetWriter(int channels, bool merges_relu = false)
-      : last_{-1, channels}, merges_relu_(merges_relu) {
-    Add("Input", {});
-  }
+  explicit NetWriter(const ConvNet& net, bool merges_relu = false);
 
+  const ZEMBlobDimension_& input() const { return input_; }
   const Blob& last() const { return last_; }
   const std::vector<Layer>& layers() const { return layers_; }
   const std::vector<float>& weights() const { return weights_; }
   std::vector<Kernel> Kernels(const Layer& layer) const;  // none if it is no convolution
+  // "input", "output", and numbers between them; layers are called the same.
+  std::string NameOf(size_t blob) const;
   std::string Description() const;
 
   void Add(const char* type, Params params, const Blob* second = nullptr);
@@ -59,20 +72,12 @@ class NetWriter {
   void HSwish() { Add("HSwish", {}); }
 
  private:
-  Blob last_;
+  ZEMBlobDimension_ input_;
   bool merges_relu_;
+  Blob last_;
   std::vector<Layer> layers_;
   std::vector<float> weights_;
 };
-
-struct ConvNet {
-  std::string name;
-  ZEMBlobDimension_ input;
-  std::function<void(NetWriter&)> write;
-  bool pads = false;  // with layers that mode 45 refuses
-};
-// One of every kind.
-const std::vector<ConvNet>& ConvNets();
 
 // Adds as many repeatable values between -limit and limit.
 void AddNoise(size_t count, float limit, std::vector<float>& values);

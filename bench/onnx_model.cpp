@@ -74,16 +74,16 @@ class ModelWriter {
   ModelWriter(const NetWriter& net, const std::vector<Range>& ranges)
       : net_(net), ranges_(ranges) {}
 
-  std::string Write(const ZEMBlobDimension_& input) {
-    graph_.Bytes(2, "net").Part(11, Described("0", &input));
+  std::string Write() {
+    graph_.Bytes(2, "net").Part(11, Described("input", &net_.input()));
     for (size_t i = 0; i < net_.layers().size(); ++i) {
-      const std::string name = std::to_string(i);
+      const std::string name = net_.NameOf(i);
       const bool codes = HasCodes(i);
       const std::string floats = codes && i > 0 ? Fresh() : name;
       if (i > 0) AddLayer(net_.layers()[i], floats);
       names_.push_back(codes ? ThroughCodes(floats, ranges_[i], i > 0 ? name : Fresh()) : name);
     }
-    graph_.Part(12, Described(std::to_string(net_.last().number), nullptr));
+    graph_.Part(12, Described("output", nullptr));
     constexpr int kIrVersion = 8, kOpset = 17;
     Message model;
     model.Number(1, kIrVersion).Part(8, Message().Bytes(1, "").Number(2, kOpset));
@@ -284,9 +284,8 @@ void ModelWriter::AddLayer(const NetWriter::Layer& layer, const std::string& out
 
 }  // namespace
 
-std::string OnnxModel(const NetWriter& net, const ZEMBlobDimension_& input,
-                      const std::vector<Range>& ranges) {
-  return ModelWriter(net, ranges).Write(input);
+std::string OnnxModel(const NetWriter& net, const std::vector<Range>& ranges) {
+  return ModelWriter(net, ranges).Write();
 }
 
 }  // namespace zem::bench

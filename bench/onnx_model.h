@@ -6,10 +6,8 @@
 
 namespace zem::bench {
 
-// A model file of the ONNX format that computes what the net does. Its input and output bear the
-// names of the net's first and last blob. With the ranges of all blobs, convolutions and what lies
-// between them have 8 bits.
-std::string OnnxModel(const NetWriter& net, const ZEMBlobDimension_& input,
-                      const std::vector<Range>& ranges = {});
+// A model file of the ONNX format that computes what the net does, on blobs of the same names. With
+// the ranges of all blobs it does so in 8 bits.
+std::string OnnxModel(const NetWriter& net, const std::vector<Range>& ranges = {});
 
 }  // namespace zem::bench

@@ -79,11 +79,13 @@ OrtEnv* Environment() {
 
 }  // namespace
 
-bool OnnxRuntime::IsThere() { return std::getenv("ONNXRUNTIME") != nullptr; }
+bool OnnxRuntime::IsThere() {
+  const char* library = std::getenv("ONNXRUNTIME");
+  return library && *library;
+}
 
 OnnxRuntime::OnnxRuntime(const std::string& model_file, int threads, const Blob& input,
-                         const Blob& output)
-    : input_name_(input.name), output_name_(output.name) {
+                         const std::optional<Blob>& output) {
   constexpr int kAllOptimisations = 99, kArenaAllocator = 1, kDefaultMemory = 0;
   Check(Ort().CreateSessionOptions(&options_));
   Check(Ort().SetSessionGraphOptimizationLevel(options_, kAllOptimisations));
@@ -91,7 +93,7 @@ OnnxRuntime::OnnxRuntime(const std::string& model_file, int threads, const Blob&
   Check(Ort().CreateSession(Environment(), model_file.c_str(), options_, &session_));
   Check(Ort().CreateCpuMemoryInfo(kArenaAllocator, kDefaultMemory, &memory_));
   input_ = Tensor(input);
-  output_ = Tensor(output);
+  if (output) output_ = Tensor(*output);
 }
 
 OnnxRuntime::~OnnxRuntime() {
@@ -112,7 +114,7 @@ OrtValue* OnnxRuntime::Tensor(const Blob& blob) {
 }
 
 void OnnxRuntime::Run() {
-  const char *input = input_name_.c_str(), *output = output_name_.c_str();
+  const char *input = "input", *output = "output";
   Check(Ort().Run(session_, nullptr, &input, &input_, 1, &output, 1, &output_));
 }
 

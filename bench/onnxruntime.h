@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,12 +21,13 @@ class OnnxRuntime {
   static bool IsThere();
 
   struct Blob {
-    std::string name;
     ZEMBlobDimension_ size;
     std::vector<float>& values;  // which it reads or writes in every run
   };
+  // The model's blobs are called "input" and "output"; the peer may keep the latter to itself.
   // Throws when a call fails.
-  OnnxRuntime(const std::string& model_file, int threads, const Blob& input, const Blob& output);
+  OnnxRuntime(const std::string& model_file, int threads, const Blob& input,
+              const std::optional<Blob>& output = {});
   ~OnnxRuntime();
   OnnxRuntime(const OnnxRuntime&) = delete;
 
@@ -34,7 +36,6 @@ class OnnxRuntime {
  private:
   OrtValue* Tensor(const Blob& blob);
 
-  std::string input_name_, output_name_;
   OrtMemoryInfo* memory_ = nullptr;
   OrtSessionOptions* options_ = nullptr;
   OrtSession* session_ = nullptr;

@@ -19,13 +19,12 @@ namespace {
 class Peer {
  public:
   Peer(const ConvNet& net, int threads, NetRunner& own, bool codes) : output_(own.output().size()) {
-    NetWriter writer(net.input.c);
-    net.write(writer);
-    const std::vector<Range> ranges = codes ? Calibrate(writer, net.input) : std::vector<Range>();
-    const std::string file = folder_.Write("net.onnx", OnnxModel(writer, net.input, ranges));
-    session_ = std::make_unique<OnnxRuntime>(
-        file, threads, OnnxRuntime::Blob{"0", net.input, own.input()},
-        OnnxRuntime::Blob{std::to_string(writer.last().number), own.output_size(), output_});
+    const NetWriter writer(net);
+    const std::vector<Range> ranges = codes ? Calibrate(writer) : std::vector<Range>();
+    const std::string file = folder_.Write("net.onnx", OnnxModel(writer, ranges));
+    session_ =
+        std::make_unique<OnnxRuntime>(file, threads, OnnxRuntime::Blob{net.input, own.input()},
+                                      OnnxRuntime::Blob{own.output_size(), output_});
   }
 
   void Run() { session_->Run(); }

@@ -13,8 +13,12 @@ constexpr float kUint8Limit = 64, kInt8Limit = 127;
 
 }  // namespace
 
-std::vector<Range> Calibrate(const NetWriter& net, const ZEMBlobDimension_& input) {
-  NetRunner runner(net, input);
+std::vector<Range> Calibrate(const NetWriter& net) {
+  const test::TempFolder folder;
+  WriteNet(net, ZEMRUNNINGMODE_AVX, folder.path());
+  std::vector<std::string> blobs;
+  for (size_t i = 0; i < net.layers().size(); ++i) blobs.push_back(net.NameOf(i));
+  NetRunner runner(folder.path(), net.input(), ZEMRUNNINGMODE_AVX, blobs);
   runner.Run();
 
   std::vector<Range> ranges;
@@ -35,7 +39,7 @@ std::string QuantisationTable(const NetWriter& net, const std::vector<Range>& ra
     const NetWriter::Layer& layer = net.layers()[i];
     Json::Value entry;
     entry["layer_type"] = layer.type;
-    entry["layer_name"] = std::to_string(i);
+    entry["layer_name"] = net.NameOf(i);
     const auto add_blob = [&](const std::string& side, const Range& range) {
       entry[side + "_tensor_qat_scale"].append(range.step());
       entry[side + "_tensor_qat_zero"].append(range.zero());

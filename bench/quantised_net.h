@@ -22,7 +22,7 @@ struct Range {
 
 // One for each blob, from a run in floats. A layer in front of a ReLU gets the ReLU's, which cuts
 // off the rest anyway.
-std::vector<Range> Calibrate(const NetWriter& net, const ZEMBlobDimension_& input);
+std::vector<Range> Calibrate(const NetWriter& net);
 
 // The file of scales for int8 or uint8 modes.
 std::string QuantisationTable(const NetWriter& net, const std::vector<Range>& ranges, bool uint8);
