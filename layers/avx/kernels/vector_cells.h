@@ -44,11 +44,10 @@ struct VectorPanels {
                              float* sums) const {
     SumAll<8, 1>(first, count, x, 0, start, sums, 0);
   }
-  // The same from unit 0 on, for kStepsAtOnce steps: 12 sums, 3 weights and a value fill the
-  // registers.
-  [[gnu::noinline]] void SumSteps(int count, const float* x, int64_t x_stride, const float* start,
-                                  float* sums, int64_t sums_stride) const {
-    SumAll<3, kStepsAtOnce>(0, count, x, x_stride, start, sums, sums_stride);
+  // The same for kStepsAtOnce steps: 12 sums, 3 weights and a value fill the registers.
+  [[gnu::noinline]] void SumSteps(int first, int count, const float* x, int64_t x_stride,
+                                  const float* start, float* sums, int64_t sums_stride) const {
+    SumAll<3, kStepsAtOnce>(first, count, x, x_stride, start, sums, sums_stride);
   }
 
  private:
