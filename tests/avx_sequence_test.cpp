@@ -130,7 +130,7 @@ TEST_F(AvxSequence, GivesTheSameBitsWhereverAStreamIsCut) {
   }
 }
 
-TEST_F(AvxSequence, RecurrentLayersGiveTheSameBitsInBands) {
+TEST_F(AvxSequence, RecurrentLayersGiveTheSameBitsInBandsAndWithEightLanes) {
   constexpr int kInputs = 9, kUnits = 330;
   const std::string weights = Weights(8 * kUnits * (kUnits + kInputs + 2), 0.1f);
   for (const auto& [type, form] : {std::pair{"GRU", ""},
@@ -139,6 +139,7 @@ TEST_F(AvxSequence, RecurrentLayersGiveTheSameBitsInBands) {
     const std::string json = "{" + Sizes("", kInputs, kUnits) + form + "}";
     const LayerCase row = {type, "", {Noise(1, 5, 1, kInputs)}, {}, weights, json};
     const Blob in_bands = OutputOf(row, ZEMRUNNINGMODE_AVX, 3);
+    const RuledOut eight_lanes({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
     ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), in_bands, 0);
   }
 }
