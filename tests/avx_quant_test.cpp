@@ -458,5 +458,14 @@ TEST_F(AvxQuant, LstmWithInt8WeightsGivesTheSameBitsInPieces) {
   }
 }
 
+TEST_F(AvxQuant, RecurrentLayersWithInt8WeightsGiveTheSameBitsInBands) {
+  LayerCase row = Lstm(7, 330, 5, 0.1);
+  ExpectBlob(OutputOf(row, kWeights), OutputOf(row, kWeights, 3), 0);
+  row.type = "GRU";
+  row.params = "";
+  row.json = R"({"num_input": 7, "num_output": 330})";
+  ExpectBlob(OutputOf(row, kWeights), OutputOf(row, kWeights, 3), 0);
+}
+
 }  // namespace
 }  // namespace zem::test

@@ -8,8 +8,7 @@
 #include "layers/avx/kernels/kernel_sets.h"
 #include "layers/avx/kernels/linear.h"
 #include "layers/avx/kernels/means.h"
-#include "tests/net_harness.h"
-#include "tests/test_support.h"
+#include "tests/avx_support.h"
 
 namespace zem::test {
 namespace {
@@ -107,7 +106,7 @@ TEST_F(AvxSequence, GivesTheSameBitsWhereverAStreamIsCut) {
   constexpr int kSteps = 28, kInputs = 9;
   const Blob whole = Noise(1, kSteps, 1, kInputs);
   for (const char* type : {"GRU", "LSTM"}) {
-    for (const int units : {5, 13, 16}) {
+    for (const int units : {5, 13, 16, 72}) {
       const LayerCase row = {type,
                              "",
                              {whole},
@@ -128,6 +127,20 @@ TEST_F(AvxSequence, GivesTheSameBitsWhereverAStreamIsCut) {
         EXPECT_EQ(expected.values, joined) << type << " " << units << " by " << steps;
       }
     }
+  }
+}
+
+TEST_F(AvxSequence, RecurrentLayersGiveTheSameBitsInBandsAndWithEightLanes) {
+  constexpr int kInputs = 9, kUnits = 330;
+  const std::string weights = Weights(8 * kUnits * (kUnits + kInputs + 2), 0.1f);
+  for (const auto& [type, form] : {std::pair{"GRU", ""},
+                                   {"GRU", ", \"is_keras_version\": true"},
+                                   {"LSTM", ", \"direction\": 2"}}) {
+    const std::string json = "{" + Sizes("", kInputs, kUnits) + form + "}";
+    const LayerCase row = {type, "", {Noise(1, 5, 1, kInputs)}, {}, weights, json};
+    const Blob in_bands = OutputOf(row, ZEMRUNNINGMODE_AVX, 3);
+    const RuledOut eight_lanes({ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32});
+    ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), in_bands, 0);
   }
 }
 

@@ -54,7 +54,7 @@ void ZEMLstmAVX2INT8::RunStepsAvx(int direction, const RecurrentSteps& steps, fl
                       exact,
                       scratch_.data()};
   };
-  GetKernels<CellKernels>().lstm_int8(
+  GetKernels<CodeCellKernels>().lstm(
       CellOf(codes_[direction]),
       matrix(input_[direction], factors_.input, num_input_, input_scale_[0], true),
       matrix(recurrent_[direction], factors_.recurrent, num_output_, StateScale(), false), steps,

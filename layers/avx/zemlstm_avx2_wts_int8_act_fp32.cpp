@@ -2,7 +2,8 @@
 
 #include "layers/avx/kernels/cells.h"
 #include "layers/avx/kernels/kernel_sets.h"
-#include "layers/cpu/recurrent.h"
+#include "layers/avx/recurrent_bands.h"
+#include "layers/cpu/plain_gates.h"
 
 namespace zem {
 
@@ -11,9 +12,12 @@ LogPlace ZEMLstmAVX2WtsInt8ActFp32::log_place() const { return "zem.ZEMLstmAVX2W
 void ZEMLstmAVX2WtsInt8ActFp32::RunStepsAvx(int direction, const RecurrentSteps& steps,
                                             float* state) {
   const RecurrentWeights<int8_t>& codes = codes_[direction];
-  GetKernels<CellKernels>().lstm_int8_weights(
-      CellOf(codes), {codes.input.data(), factors_.input.data(), num_input_},
-      {codes.recurrent.data(), factors_.recurrent.data(), num_output_}, steps, state);
+  RunInBands(rt(), default_thread_cnt_, CellOf(codes), steps, kLstmGates, steps.count,
+             [&, kernels = GetKernels<CellKernels>()](const auto& cell, const auto& steps) {
+               kernels.lstm_int8_weights(
+                   cell, {codes.input.data(), factors_.input.data(), num_input_},
+                   {codes.recurrent.data(), factors_.recurrent.data(), num_output_}, steps, state);
+             });
 }
 
 }  // namespace zem

@@ -18,9 +18,12 @@ struct LstmGates {
   }
 };
 
+// Not inlined: within a step these loops run out of registers.
 struct GruGates {
-  void Sigmoid(float* row, int count) const { MapRow(row, row, count, zem::Sigmoid); }
-  void Tanh(float* row, int count) const {
+  [[gnu::noinline]] void Sigmoid(float* row, int count) const {
+    MapRow(row, row, count, zem::Sigmoid);
+  }
+  [[gnu::noinline]] void Tanh(float* row, int count) const {
     MapRow(row, row, count, [](float x) { return 2 * zem::Sigmoid(2 * x) - 1; });
   }
 };

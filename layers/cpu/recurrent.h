@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "zem/core/band.h"
 #include "zem/core/zembuff_proxy.h"
 
 // What recurrent layers compute, for every number format and instruction set: each brings a matrix
@@ -18,6 +19,7 @@ constexpr int kPanel = 8;        // units side by side
 constexpr int kStepRows = 4;     // for the sums of a step
 constexpr int kStepsAtOnce = 4;  // whose inputs a matrix with SumSteps takes together
 constexpr int kWorkRows = kStepsAtOnce * kStepRows;
+constexpr int kHiddenRows = 2;  // of a state
 
 ZEM_ALWAYS_INLINE constexpr int PaddedUnits(int units) {
   return (units + kPanel - 1) / kPanel * kPanel;
@@ -82,6 +84,9 @@ struct RecurrentSteps {
   int64_t in_stride;
   float* out;
   int64_t out_stride;
+  // Those that are computed. A round needs what the one before it has computed for all units: a
+  // step is one, or two where the reset gate comes first.
+  Band rounds = {0, INT32_MAX};
 };
 
 // One direction of a layer, without its matrices. They and the biases have rows for one gate after
@@ -92,6 +97,12 @@ struct RecurrentCell {
   const float* input_bias;
   const float* recurrent_bias;
   float* work;  // kWorkRows
+  // The units that are computed, in whole panels. What bands write in a round, no other one reads.
+  Band band;
+
+  ZEM_ALWAYS_INLINE float* sums(int step) const {
+    return work + int64_t{step % kStepsAtOnce * kStepRows} * row;
+  }
 };
 
 struct GruForm {
@@ -99,92 +110,147 @@ struct GruForm {
   bool sigmoid_candidate;  // instead of tanh
 };
 
-ZEM_ALWAYS_INLINE void WriteStep(const RecurrentCell& cell, const RecurrentSteps& steps, int step,
-                                 const float* state) {
-  __builtin_memcpy(steps.out + step * steps.out_stride, state, cell.units * sizeof(float));
+// The hidden state that a step leaves. Two rows take turns, since other bands may still read the
+// last one. The first step finds its own in the second row.
+ZEM_ALWAYS_INLINE float* HiddenAfter(int step, int row, float* state) {
+  return state + (step & 1) * row;
 }
 
-// The work rows of a step, the first `count` floats of which are its input's sums. Inputs don't
-// wait for the state, so a matrix with SumSteps reads each weight once for several steps. Its sums
-// must have the bits of Sum's: a stream may be cut anywhere.
+// sum(first, count) for the band's rows in the first `gates` gates. Whole gates go in one run,
+// which fills more registers.
+template <class Sum>
+ZEM_ALWAYS_INLINE void ForGates(const RecurrentCell& cell, int gates, Sum sum) {
+  const int together = cell.band.size() == cell.row ? gates : 1;
+  for (int gate = 0; gate < gates; gate += together) {
+    sum(gate * cell.row + cell.band.first, together * cell.band.size());
+  }
+}
+
+// The sums for `gates` gates from `gate` on, with which `start` and `sums` begin.
 template <class Matrix>
-ZEM_ALWAYS_INLINE float* SumInput(const RecurrentCell& cell, const Matrix& input, int count,
-                                  const RecurrentSteps& steps, int step) {
+ZEM_ALWAYS_INLINE void SumGates(const RecurrentCell& cell, const Matrix& matrix, int gate,
+                                int gates, const float* x, const float* start, float* sums) {
+  const auto sum = [&](int i, int count) __attribute__((always_inline)) {
+    matrix.Sum(gate * cell.row + i, count, x, start + i, sums + i);
+  };
+  ForGates(cell, gates, sum);
+}
+
+// Begins a step's sums with those of its input. Inputs don't wait for the state, so a matrix with
+// SumSteps reads each weight once for several steps. Its sums must have the bits of Sum's: a stream
+// may be cut anywhere.
+template <class Matrix>
+ZEM_ALWAYS_INLINE void SumInput(const RecurrentCell& cell, const Matrix& input, int gates,
+                                const RecurrentSteps& steps, int step) {
   const float* x = steps.in + step * steps.in_stride;
+  float* sums = cell.sums(step);
   if constexpr (requires { &Matrix::SumSteps; }) {
     const int place = step % kStepsAtOnce;
-    const int64_t stride = int64_t{kStepRows} * cell.row;
     if (steps.count - (step - place) >= kStepsAtOnce) {
-      if (place == 0) input.SumSteps(count, x, steps.in_stride, cell.input_bias, cell.work, stride);
-      return cell.work + place * stride;
+      const auto sum = [&](int i, int count) __attribute__((always_inline)) {
+        input.SumSteps(i, count, x, steps.in_stride, cell.input_bias + i, sums + i,
+                       int64_t{kStepRows} * cell.row);
+      };
+      if (place == 0) ForGates(cell, gates, sum);
+      return;
     }
   }
-  input.Sum(0, count, x, cell.input_bias, cell.work);
-  return cell.work;
+  SumGates(cell, input, 0, gates, x, cell.input_bias, sums);
+}
+
+ZEM_ALWAYS_INLINE void WriteStep(const RecurrentCell& cell, const RecurrentSteps& steps, int step,
+                                 const float* hidden) {
+  const int first = cell.band.first;
+  const int end = cell.band.end < cell.units ? cell.band.end : cell.units;
+  __builtin_memcpy(steps.out + step * steps.out_stride + first, hidden + first,
+                   (end - first) * sizeof(float));
 }
 
 // Gates: reset, update, candidate. The input biases of the first two contain their recurrent ones.
-// `state` is the hidden state, a row.
+// `state` is the hidden state, see HiddenAfter.
 template <class Matrix, class Gates>
 ZEM_ALWAYS_INLINE void RunGru(const RecurrentCell& cell, const Matrix& input,
                               const Matrix& recurrent, const Gates& gates, GruForm form,
                               const RecurrentSteps& steps, float* state) {
   const int row = cell.row;
+  const Band units = cell.band;
+  const int second = form.reset_first;  // 1: a step has two rounds
+  const int rounds = steps.count << second;
+  const int end = steps.rounds.end < rounds ? steps.rounds.end : rounds;
   const float* remembered_bias = cell.recurrent_bias + 2 * row;
-  for (int step = 0; step < steps.count; ++step) {
-    float* sums = SumInput(cell, input, 3 * row, steps, step);
-    float* reset = sums;
+  for (int round = steps.rounds.first; round < end; ++round) {
+    const int step = round >> second;
+    const float* before = HiddenAfter(step - 1, row, state);
+    float* after = HiddenAfter(step, row, state);
+    float* reset = cell.sums(step);
     float* update = reset + row;
     float* candidate = update + row;
     float* remembered = candidate + row;
-    recurrent.Sum(0, 2 * row, state, sums, sums);
-    gates.Sigmoid(sums, 2 * row);
+    if ((round & second) == 0) {
+      SumInput(cell, input, 3, steps, step);
+      SumGates(cell, recurrent, 0, 2, before, reset, reset);
+      const auto open = [&](int i, int count) __attribute__((always_inline)) {
+        gates.Sigmoid(reset + i, count);
+      };
+      ForGates(cell, 2, open);
+      if (form.reset_first) {
+        for (int i = units.first; i < units.end; ++i) reset[i] *= before[i];
+        continue;
+      }
+    }
+    SumGates(cell, recurrent, 2, 1, form.reset_first ? reset : before, remembered_bias, remembered);
     if (form.reset_first) {
-      for (int i = 0; i < row; ++i) reset[i] *= state[i];
-      recurrent.Sum(2 * row, row, reset, remembered_bias, remembered);
-      for (int i = 0; i < row; ++i) candidate[i] += remembered[i];
+      for (int i = units.first; i < units.end; ++i) candidate[i] += remembered[i];
     } else {
-      recurrent.Sum(2 * row, row, state, remembered_bias, remembered);
-      for (int i = 0; i < row; ++i) candidate[i] += reset[i] * remembered[i];
+      for (int i = units.first; i < units.end; ++i) candidate[i] += reset[i] * remembered[i];
     }
     if (form.sigmoid_candidate) {
-      gates.Sigmoid(candidate, row);
+      gates.Sigmoid(candidate + units.first, units.size());
     } else {
-      gates.Tanh(candidate, row);
+      gates.Tanh(candidate + units.first, units.size());
     }
-    for (int i = 0; i < row; ++i) {
-      state[i] = (1 - update[i]) * candidate[i] + update[i] * state[i];
+    for (int i = units.first; i < units.end; ++i) {
+      after[i] = (1 - update[i]) * candidate[i] + update[i] * before[i];
     }
-    WriteStep(cell, steps, step, state);
+    WriteStep(cell, steps, step, after);
   }
 }
 
-// Gates: input, forget, candidate, output. `state` is the hidden state and behind it the cells',
-// a row each.
+// Gates: input, forget, candidate, output. `state` is the hidden state and behind it the cells', a
+// row.
 template <class Matrix, class Gates>
 ZEM_ALWAYS_INLINE void RunLstm(const RecurrentCell& cell, const Matrix& input,
                                const Matrix& recurrent, const Gates& gates,
                                const RecurrentSteps& steps, float* state) {
   const int row = cell.row;
-  float* cells = state + row;
-  for (int step = 0; step < steps.count; ++step) {
-    float* sums = SumInput(cell, input, 4 * row, steps, step);
-    float* add = sums;
+  const Band units = cell.band;
+  const int end = steps.rounds.end < steps.count ? steps.rounds.end : steps.count;
+  float* cells = state + kHiddenRows * row;
+  for (int step = steps.rounds.first; step < end; ++step) {
+    float* after = HiddenAfter(step, row, state);
+    float* add = cell.sums(step);
     float* keep = add + row;
     float* candidate = keep + row;
     float* show = candidate + row;
-    recurrent.Sum(0, 4 * row, state, sums, sums);
-    for (int i = 0; i < 4 * row; ++i) sums[i] += cell.recurrent_bias[i];
-    gates.Sigmoid(sums, 2 * row);
-    gates.Tanh(candidate, row);
-    gates.Sigmoid(show, row);
-    for (int i = 0; i < row; ++i) {
+    SumInput(cell, input, 4, steps, step);
+    SumGates(cell, recurrent, 0, 4, HiddenAfter(step - 1, row, state), add, add);
+    const auto add_bias = [&](int first, int count) __attribute__((always_inline)) {
+      for (int i = first; i < first + count; ++i) add[i] += cell.recurrent_bias[i];
+    };
+    ForGates(cell, 4, add_bias);
+    const auto open = [&](int i, int count) __attribute__((always_inline)) {
+      gates.Sigmoid(add + i, count);
+    };
+    ForGates(cell, 2, open);
+    gates.Tanh(candidate + units.first, units.size());
+    gates.Sigmoid(show + units.first, units.size());
+    for (int i = units.first; i < units.end; ++i) {
       cells[i] = add[i] * candidate[i] + keep[i] * cells[i];
-      state[i] = cells[i];
+      after[i] = cells[i];
     }
-    gates.Tanh(state, row);
-    for (int i = 0; i < row; ++i) state[i] *= show[i];
-    WriteStep(cell, steps, step, state);
+    gates.Tanh(after + units.first, units.size());
+    for (int i = units.first; i < units.end; ++i) after[i] *= show[i];
+    WriteStep(cell, steps, step, after);
   }
 }
 

@@ -34,11 +34,13 @@ ZEMErrorCode_ ZEMGRU::LoadBin(std::istream& weights) {
 }
 
 void ZEMGRU::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32Proxy& out) {
-  const int64_t row = PaddedUnits(num_output_);
-  state_.resize(out.n * row);
+  const int64_t state_size = kHiddenRows * PaddedUnits(num_output_);
+  state_.resize(out.n * state_size);
   for (int b = 0; b < out.n; ++b) {
+    float* state = &state_[b * state_size];
     RunSteps({out.c, in[0].plane(b, 0), in[0].plane_stride, out.plane(b, 0), out.plane_stride},
-             &state_[b * row]);
+             state);
+    KeepHidden(out.c, state);
   }
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMLstm";
 
-constexpr int kStateRows = 2;  // the hidden state and the cells'
+constexpr int kStateRows = kHiddenRows + 1;  // and the cells'
 
 }  // namespace
 
@@ -50,7 +50,11 @@ void ZEMLstm::Compute(const std::vector<ZEMBuffFp32Proxy>& in, const ZEMBuffFp32
       {out.c, in[0].plane(0, last), -in[0].plane_stride, out.plane(0, last) + num_output_,
        -out.plane_stride},
   };
-  for (int d = 0; d < directions_; ++d) RunSteps(d, steps[d], &state_[d * state_size]);
+  for (int d = 0; d < directions_; ++d) {
+    float* state = &state_[d * state_size];
+    RunSteps(d, steps[d], state);
+    KeepHidden(out.c, state);
+  }
 }
 
 void ZEMLstm::RunSteps(int direction, const RecurrentSteps& steps, float* state) {

@@ -1,5 +1,7 @@
 #include "zem/layers/cpu/zemrecurrent.h"
 
+#include <algorithm>
+
 #include "layers/cpu/planes.h"
 #include "layers/cpu/recurrent.h"
 
@@ -79,7 +81,14 @@ ZEMErrorCode_ ZEMRecurrentLayer::ReadBiases(std::istream& stream, int gates,
 
 RecurrentCell ZEMRecurrentLayer::CellOf(const RecurrentBiases& biases) {
   return {num_output_, PaddedUnits(num_output_), biases.input_bias.data(),
-          biases.recurrent_bias.data(), work_.data()};
+          biases.recurrent_bias.data(), work_.data(), {0, PaddedUnits(num_output_)}};
+}
+
+void ZEMRecurrentLayer::KeepHidden(int steps, float* state) const {
+  const int row = PaddedUnits(num_output_);
+  const float* last = HiddenAfter(steps - 1, row, state);
+  float* first = HiddenAfter(-1, row, state);
+  if (last != first) std::copy_n(last, row, first);
 }
 
 template ZEMErrorCode_ ZEMRecurrentLayer::ReadDirection(std::istream&, int,

@@ -2,6 +2,7 @@
 
 #include "layers/avx/kernels/cells.h"
 #include "layers/avx/kernels/kernel_sets.h"
+#include "layers/avx/recurrent_bands.h"
 #include "layers/cpu/plain_gates.h"
 #include "layers/quant/codes.h"
 #include "layers/quant/plain_panels.h"
@@ -28,9 +29,14 @@ ZEMErrorCode_ ZEMGruWtsInt8ActFp32::LoadBin(std::istream& weights) {
 
 void ZEMGruWtsInt8ActFp32::RunSteps(const RecurrentSteps& steps, float* state) {
   if (UseAvx2()) {
-    return GetKernels<CellKernels>().gru_int8_weights(
-        CellOf(codes_), {codes_.input.data(), factors_.input.data(), num_input_},
-        {codes_.recurrent.data(), factors_.recurrent.data(), num_output_}, steps, state);
+    const int threads = rt().shares_rows() ? default_thread_cnt_ : 1;
+    return RunInBands(
+        rt(), threads, CellOf(codes_), steps, kGruGates, steps.count,
+        [&, kernels = GetKernels<CellKernels>()](const auto& cell, const auto& steps) {
+          kernels.gru_int8_weights(
+              cell, {codes_.input.data(), factors_.input.data(), num_input_},
+              {codes_.recurrent.data(), factors_.recurrent.data(), num_output_}, steps, state);
+        });
   }
   const PlainInt8Panels input = {codes_.input.data(), factors_.input.data(), num_input_};
   const PlainInt8Panels recurrent = {codes_.recurrent.data(), factors_.recurrent.data(),

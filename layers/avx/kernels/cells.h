@@ -39,10 +39,16 @@ struct CellKernels {
                            const Int8Matrix& recurrent, const RecurrentSteps& steps, float* state);
   void (*lstm_int8_weights)(const RecurrentCell& cell, const Int8Matrix& input,
                             const Int8Matrix& recurrent, const RecurrentSteps& steps, float* state);
-  void (*lstm_int8)(const RecurrentCell& cell, const CodeMatrix& input, const CodeMatrix& recurrent,
-                    const RecurrentSteps& steps, float* state);
 
-  static const CellKernels kAvx, kFma;
+  static const CellKernels kAvx, kFma, kAvx512;
+};
+
+// RunLstm with codes, for all units at a time: every sum turns its whole operand into codes.
+struct CodeCellKernels {
+  void (*lstm)(const RecurrentCell& cell, const CodeMatrix& input, const CodeMatrix& recurrent,
+               const RecurrentSteps& steps, float* state);
+
+  static const CodeCellKernels kAvx, kFma;
 };
 
 }  // namespace zem

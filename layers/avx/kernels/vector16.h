@@ -67,6 +67,9 @@ struct Vector16 {
     return _mm512_castpd_ps(_mm512_insertf64x4(_mm512_castps_pd(_mm512_castps256_ps512(first)),
                                                _mm256_castps_pd(second), 1));
   }
+  ZEM_ALWAYS_INLINE static V Repeat(__m256 eight) {
+    return _mm512_castpd_ps(_mm512_broadcast_f64x4(_mm256_castps_pd(eight)));
+  }
   ZEM_ALWAYS_INLINE static __m256 Eight(V v, int half) {
     return half ? _mm256_castpd_ps(_mm512_extractf64x4_pd(_mm512_castps_pd(v), 1))
                 : _mm512_castps512_ps256(v);

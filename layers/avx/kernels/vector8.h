@@ -82,6 +82,7 @@ struct Vector8 {
   }
   // Eights: 16 lanes hold two of them side by side.
   ZEM_ALWAYS_INLINE static V Join(__m256 first, __m256) { return first; }
+  ZEM_ALWAYS_INLINE static V Repeat(__m256 eight) { return eight; }
   ZEM_ALWAYS_INLINE static __m256 Eight(V v, int) { return v; }
   ZEM_ALWAYS_INLINE static V UnpackLow(V a, V b) { return _mm256_unpacklo_ps(a, b); }
   ZEM_ALWAYS_INLINE static V UnpackHigh(V a, V b) { return _mm256_unpackhi_ps(a, b); }

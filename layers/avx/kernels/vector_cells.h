@@ -3,7 +3,7 @@
 #include "layers/avx/kernels/vector_math.h"
 #include "layers/cpu/recurrent.h"
 
-// Gates and matrices for RunGru and RunLstm, with 8 lanes. Included inside a region.
+// Gates and matrices for RunGru and RunLstm. Included inside a region.
 namespace zem {
 namespace {
 
@@ -34,6 +34,11 @@ struct FloatPanelWeights {
   }
 };
 
+// Vectors of 16 lanes hold the sums of two steps, which keeps the bits of 8: a single step takes
+// these.
+template <class I>
+using EightLanes = std::conditional_t<I::kLanes == kPanel, I, Vector8<true>>;
+
 template <class I, class Weights>
 struct VectorPanels {
   Weights weights;
@@ -42,54 +47,65 @@ struct VectorPanels {
   // As that of FloatPanels. 8 sums hide how long an addition takes.
   [[gnu::noinline]] void Sum(int first, int count, const float* x, const float* start,
                              float* sums) const {
-    SumAll<8, 1>(first, count, x, 0, start, sums, 0);
+    SumAll<EightLanes<I>, 8, 1>(first, count, x, 0, start, sums, 0);
   }
-  // The same from unit 0 on, for kStepsAtOnce steps: 12 sums, 3 weights and a value fill the
-  // registers.
-  [[gnu::noinline]] void SumSteps(int count, const float* x, int64_t x_stride, const float* start,
-                                  float* sums, int64_t sums_stride) const {
-    SumAll<3, kStepsAtOnce>(0, count, x, x_stride, start, sums, sums_stride);
+  // The same for kStepsAtOnce steps. 12 sums, 3 weights and a value fill 16 registers; 18, 9 and 2
+  // nearly fill 32.
+  [[gnu::noinline]] void SumSteps(int first, int count, const float* x, int64_t x_stride,
+                                  const float* start, float* sums, int64_t sums_stride) const {
+    constexpr int kPanels = I::kLanes == kPanel ? 3 : 9;
+    SumAll<I, kPanels, kStepsAtOnce>(first, count, x, x_stride, start, sums, sums_stride);
   }
 
  private:
   // What is left behind the blocks of kPanels makes one smaller block.
-  template <int kPanels, int kSteps>
+  template <class J, int kPanels, int kSteps>
   ZEM_ALWAYS_INLINE void SumAll(int first, int count, const float* x, int64_t x_stride,
                                 const float* start, float* sums, int64_t sums_stride) const {
     int unit = 0;
     for (; unit + kPanels * kPanel <= count; unit += kPanels * kPanel) {
-      SumBlock<kPanels, kSteps>(first + unit, x, x_stride, start + unit, sums + unit, sums_stride);
+      SumBlock<J, kPanels, kSteps>(first + unit, x, x_stride, start + unit, sums + unit,
+                                   sums_stride);
     }
     if constexpr (kPanels > 1) {
       if (unit == count) return;
-      SumAll<kPanels - 1, kSteps>(first + unit, count - unit, x, x_stride, start + unit,
-                                  sums + unit, sums_stride);
+      SumAll<J, kPanels - 1, kSteps>(first + unit, count - unit, x, x_stride, start + unit,
+                                     sums + unit, sums_stride);
     }
   }
 
-  template <int kPanels, int kSteps>
+  template <class J, int kPanels, int kSteps>
   ZEM_ALWAYS_INLINE void SumBlock(int first, const float* x, int64_t x_stride, const float* start,
                                   float* sums, int64_t sums_stride) const {
+    using V = typename J::V;
+    constexpr int kTogether = J::kLanes / kPanel;  // steps in a vector
+    constexpr int kSums = kSteps / kTogether * kPanels;
     const int64_t panel_size = int64_t{columns} * kPanel;
     const int64_t begin = first / kPanel * panel_size;
-    __m256 sum[kSteps * kPanels];
-#pragma GCC unroll 12
-    for (int i = 0; i < kSteps * kPanels; ++i) sum[i] = weights.Begin(start + i % kPanels * kPanel);
+    V sum[kSums];
+#pragma GCC unroll 18
+    for (int i = 0; i < kSums; ++i) sum[i] = J::Repeat(weights.Begin(start + i % kPanels * kPanel));
     for (int64_t column = 0; column < columns; ++column) {
-      __m256 weight[kPanels];
-#pragma GCC unroll 8
+      V weight[kPanels];
+#pragma GCC unroll 9
       for (int i = 0; i < kPanels; ++i)
-        weight[i] = weights.Load(begin + i * panel_size + column * kPanel);
-#pragma GCC unroll 12
-      for (int i = 0; i < kSteps * kPanels; ++i) {
-        sum[i] = I::MulAdd(weight[i % kPanels], I::Set(x[i / kPanels * x_stride + column]), sum[i]);
+        weight[i] = J::Repeat(weights.Load(begin + i * panel_size + column * kPanel));
+#pragma GCC unroll 18
+      for (int i = 0; i < kSums; ++i) {
+        const float* value = x + i / kPanels * kTogether * x_stride + column;
+        sum[i] = J::MulAdd(
+            weight[i % kPanels],
+            J::Join(_mm256_set1_ps(*value), _mm256_set1_ps(value[(kTogether - 1) * x_stride])),
+            sum[i]);
       }
     }
-#pragma GCC unroll 12
+#pragma GCC unroll 36
     for (int i = 0; i < kSteps * kPanels; ++i) {
-      const int unit = i % kPanels * kPanel;
-      I::Store(sums + i / kPanels * sums_stride + unit,
-               weights.Finish(sum[i], first + unit, start + unit));
+      const int unit = i % kPanels * kPanel, step = i / kPanels;
+      const __m256 eight =
+          J::Eight(sum[step / kTogether * kPanels + i % kPanels], step % kTogether);
+      _mm256_storeu_ps(sums + step * sums_stride + unit,
+                       weights.Finish(eight, first + unit, start + unit));
     }
   }
 };

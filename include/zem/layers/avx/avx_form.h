@@ -79,7 +79,7 @@ template <class Own, class Plain, class Signature = decltype(&RunStepsOf<Plain>:
 class AvxStepsForm;
 
 template <class Own, class Plain, class Base, class... Arguments>
-class AvxStepsForm<Own, Plain, void (Base::*)(Arguments...)> : public Plain {
+class AvxStepsForm<Own, Plain, void (Base::*)(Arguments...)> : public WithResource<Plain> {
  protected:
   void RunSteps(Arguments... arguments) override {
     if (!UseAvx2()) return Plain::RunSteps(arguments...);

@@ -39,6 +39,8 @@ class ZEM_API ZEMRecurrentLayer : public ZEMPlanarLayer {
   template <typename T>
   ZEMErrorCode_ ReadDirection(std::istream& stream, int gates, RecurrentWeights<T>& weights);
   RecurrentCell CellOf(const RecurrentBiases& biases);
+  // Leaves the hidden state of the last of `steps` steps where the next request finds it.
+  void KeepHidden(int steps, float* state) const;
 
   int num_input_ = 0;
   int num_output_ = 0;  // units of one direction

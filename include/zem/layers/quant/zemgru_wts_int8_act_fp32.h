@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/layers/avx/avx_form.h"
 #include "zem/layers/cpu/zemgru.h"
 #include "zem/layers/quant/recurrent_factors.h"
 
@@ -7,7 +8,7 @@ namespace zem {
 
 // The weights stay int8 codes, with two factors for each unit: of its input weights and of its
 // recurrent ones. It always computes the default form, with tanh.
-class ZEM_API ZEMGruWtsInt8ActFp32 : public ZEMGRU {
+class ZEM_API ZEMGruWtsInt8ActFp32 : public WithResource<ZEMGRU> {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
   bool is_support_wts_int8_act_fp32_quantize() override { return true; }
