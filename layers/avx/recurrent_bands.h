@@ -11,7 +11,8 @@ template <class Run>
 void RunInBands(ZEMRTResource& rt, int threads, const RecurrentCell& cell,
                 const RecurrentSteps& steps, int gates, int rounds, const Run& run) {
   // Weights that are read for a single product take three times as long as those of convolutions.
-  constexpr double kLeastRound = kLeastWork / 3;
+  // But sound mostly comes after a pause, when waking the threads takes longer than a small layer.
+  constexpr double kLeastRound = kLeastWork * 2 / 3;
   const int bands = BandsFor(gates / 8.0 * cell.units * cell.row, threads, kLeastRound);
   if (bands == 1) return run(cell, steps);
   for (int round = 0; round < rounds; ++round) {
