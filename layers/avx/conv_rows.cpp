@@ -30,7 +30,7 @@ bool ConvRows::Fits(const ConvGeometry& geometry, int inputs, const ZEMBuffFp32P
 ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                    const ConvAVXState& state)
     : kind_(KindOf(state, in.c, out.c)), in_(in), out_(out), state_(state) {
-  std::vector<float>& packed = state.forms->rows;
+  LargeVector<float>& packed = state.forms->rows;
   if (kind_ == kDepthwise) {
     state.forms->zeros.resize(in.row_stride + 64);
   } else if (packed.empty() && kind_ == kPoints) {

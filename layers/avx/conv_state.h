@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "layers/avx/kernels/conv.h"
+#include "zem/core/large_vector.h"
 
 namespace zem {
 
@@ -36,7 +37,7 @@ struct ConvForms {
 
   Source source;
   std::vector<float> bias;
-  std::vector<float> rows, strips, narrow, tiles[2];
+  LargeVector<float> rows, strips, narrow, tiles[2];
   std::vector<float> zeros;     // a row outside the picture
   std::vector<int64_t> places;  // of a strip's taps
 };

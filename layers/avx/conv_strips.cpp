@@ -11,7 +11,7 @@ namespace {
 using PackFunction = decltype(ConvKernels::pack);
 
 void PackGroups(PackFunction pack, int groups, int outputs, int products, int64_t floats,
-                const float* weights, std::vector<float>& packed) {
+                const float* weights, LargeVector<float>& packed) {
   packed.resize(groups * floats);
   for (int64_t g = 0; g < groups; ++g)
     pack(weights + g * outputs * products, outputs, products, packed.data() + g * floats);
@@ -25,7 +25,7 @@ ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
       state_(state),
       narrow_(out.w < 8 && out.c / state.group >= 8),
       plan_(state.Job(in, 0, 0, out), narrow_, most, state.forms->places) {
-  std::vector<float>& weights = narrow_ ? state.forms->narrow : state.forms->strips;
+  LargeVector<float>& weights = narrow_ ? state.forms->narrow : state.forms->strips;
   if (!weights.empty()) return;
   const ConvKernels& kernels = state.kernels();
   const int outputs = out.c / state.group, products = plan_.layout.taps;

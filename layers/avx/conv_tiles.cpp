@@ -63,7 +63,7 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   ConvJob whole = state.Job(in, 0, 0, out);
   const int tiles = filter.tiles(whole);
   const bool makes_weights = out.n == 1 && MakesWeights(tile, tiles, in.c, out.c);
-  std::vector<float>& weights = state.forms->tiles[tile == 8];
+  LargeVector<float>& weights = state.forms->tiles[tile == 8];
   if (weights.empty() && !makes_weights) {
     weights.resize(tile * tile * PackedSize(out.c, in.c));
     filter.pack(state.weight(), out.c, in.c, weights.data());

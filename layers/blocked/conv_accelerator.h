@@ -6,6 +6,7 @@
 #include "layers/avx/kernels/conv.h"
 #include "layers/blocked/in_blocks.h"
 #include "layers/blocked/kernels/rows.h"
+#include "zem/core/large_vector.h"
 #include "zem/layers/blocked/blocked_convolution.h"
 
 namespace zem {
@@ -61,7 +62,7 @@ class PackedFloats {
   struct alignas(64) Line {
     float values[16];
   };
-  std::vector<Line> lines_;
+  LargeVector<Line> lines_;
 };
 
 // Owns a convolution's weights in the order of its kernels. All of it may throw std::bad_alloc.

@@ -64,7 +64,7 @@ void ConvTileExecutor::InitWeight() {
   const int inputs = p.group_inputs(), outputs = p.group_outputs(), taps = p.taps();
   const int64_t depth = int64_t{inputs} * taps, matrix = BlocksOf(outputs) * 4 * depth;
   packed_weight_.AssignZeros(p.group * matrix);
-  std::vector<float> by_tap(outputs * depth);
+  LargeVector<float> by_tap(outputs * depth);
   const int32_t dims[] = {inputs, taps, taps, inputs};
   const float* weight = p.weight.get();
   for (int g = 0; g < p.group; ++g) {

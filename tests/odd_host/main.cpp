@@ -7,6 +7,8 @@
 #include <fstream>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <vector>
 
 #include "tests/odd_host/failing_new.h"
 #include "tests/odd_host/session.h"
@@ -56,6 +58,33 @@ int FindThreadLocals() {
         return int{name.ends_with("libzem_core.so") && library->dlpi_tls_modid != 0};
       },
       nullptr);
+}
+
+struct Memory {
+  Memory() { std::ifstream("/proc/self/statm") >> size >> resident; }
+  int64_t size = 0, resident = 0;  // pages
+};
+constexpr int64_t kMegabyte = 1 << 20;
+
+// Once a host has freed a large block, its allocator keeps such blocks for the thread that frees
+// them.
+int EndLargeNetworks(const std::string& folder) {
+  Session(folder).Run();
+  ::operator delete(::operator new(31 * kMegabyte));
+  const Session session(folder, 2);
+  const Memory before;
+  const auto work = [](Session session) {
+    for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_AVX_NC4HW4}) {
+      session.mode = mode;
+      session.Run();
+    }
+  };
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 6; ++i) threads.emplace_back(work, session);
+  threads.clear();
+  const int64_t kept = (Memory().resident - before.resident) * sysconf(_SC_PAGESIZE) / kMegabyte;
+  if (kept > 60) std::fprintf(stderr, "ended networks keep %d MB\n", static_cast<int>(kept));
+  return kept > 60;
 }
 
 // False when no place was left.
@@ -110,6 +139,7 @@ int main(int argc, char** argv) {
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
   if (habit == "finds-thread-locals") return FindThreadLocals();
+  if (habit == "ends-networks") return EndLargeNetworks(argv[2]);
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {
