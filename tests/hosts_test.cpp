@@ -43,6 +43,12 @@ TEST(Hosts, GetBackTheMemoryOfEndedNetworks) {
   EXPECT_EQ(0, RunHost("ends-networks"));
 }
 
+TEST(Hosts, AreToldWhatACallLacked) {
+  if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "the sanitizer ends a process that lacks memory";
+  EXPECT_EQ(0, RunHost("short-of-memory"));
+  EXPECT_EQ(0, RunHost("short-of-threads"));
+}
+
 TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
   std::vector<std::jthread> side_by_side;
   for (const std::string kind : {"plain", "avx", "device", "complex", "scheduler"}) {

@@ -1,7 +1,10 @@
 #include <link.h>
+#include <pthread.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -87,6 +90,41 @@ int EndLargeNetworks(const std::string& folder) {
   return kept > 60;
 }
 
+// Takes something from the process until the first error is logged, which must have these words.
+int RunShort(const std::string& folder, void (*limit)(bool),
+             const std::vector<std::string>& words) {
+  static std::string error;
+  static void (*limit_of)(bool);
+  limit_of = limit;
+  Session(folder).Run();
+  const Session session(folder, 6);
+  ZEMSetLogFuncSimple([](int level, const char* line) {
+    if (level < 3 || !error.empty()) return;
+    error = line;
+    limit_of(false);
+  });
+  limit(true);
+  session.Run(1);
+  const bool told = std::ranges::all_of(
+      words, [](const std::string& word) { return error.find(word) != error.npos; });
+  if (!told) std::fprintf(stderr, "the first error: %s\n", error.c_str());
+  return !told;
+}
+
+void LimitMemory(bool limited) {
+  const rlim_t left = Memory().size * sysconf(_SC_PAGESIZE) + 40 * kMegabyte;
+  const rlimit limit = {limited ? left : RLIM_INFINITY, RLIM_INFINITY};
+  setrlimit(RLIMIT_AS, &limit);
+}
+
+// No stack can be as large.
+void LimitThreads(bool limited) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, limited ? size_t{1} << 50 : 8 * kMegabyte);
+  pthread_setattr_default_np(&attributes);
+}
+
 // False when no place was left.
 bool FailOneAllocation(const Session& session) {
   FailNextNewPlace();
@@ -140,6 +178,11 @@ int main(int argc, char** argv) {
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
   if (habit == "finds-thread-locals") return FindThreadLocals();
   if (habit == "ends-networks") return EndLargeNetworks(argv[2]);
+  if (habit == "short-of-memory") {
+    return RunShort(argv[2], LimitMemory, {"net.param", "net.bin", " 94"});
+  }
+  if (habit == "short-of-threads")
+    return RunShort(argv[2], LimitThreads, {"thread", "temporarily"});
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {

@@ -1,13 +1,18 @@
 #pragma once
 
 #include <cstddef>
+#include <new>
 #include <vector>
 
 #include "zem_core.h"
 
 namespace zem {
 
-// Throws std::bad_alloc.
+// What TakeArray throws. Its text is that of any std::bad_alloc.
+struct ZEM_API ArrayTooLarge : std::bad_alloc {
+  explicit ArrayTooLarge(size_t bytes) : bytes(bytes) {}
+  size_t bytes;
+};
 ZEM_API void* TakeArray(size_t bytes);
 ZEM_API void FreeArray(void* array, size_t bytes) noexcept;
 
