@@ -69,6 +69,7 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     filter.pack(state.weight(), out.c, in.c, weights.data());
   }
   whole.weights = makes_weights ? nullptr : weights.data();
+  const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
   // Threads that share a single row of tiles mostly wait for each other's cache lines.
@@ -87,7 +88,7 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     ConvJob job = whole;
     job.in.data = in.plane(piece / strips, 0);
     job.out.data = out.plane(piece / strips, 0);
-    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, state.weight()},
+    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, unpacked},
                scratch[worker]);
   });
 }

@@ -74,7 +74,6 @@ class BlockedConvAccelerator {
   // The parameters must outlive the accelerator.
   void Init(const BlockedConvParam& param) {
     conv_param_ = &param;
-    InitWeight();
     InitBias();
   }
   // Whether Run takes an input in planes as well.
@@ -88,6 +87,10 @@ class BlockedConvAccelerator {
 
   static int64_t BlocksOf(int64_t channels) { return (channels + kLanes - 1) / kLanes; }
 
+  // Before packed_weight_ is read: the tile filter does without, so frames make it that need it.
+  void NeedWeight() {
+    if (packed_weight_.empty()) InitWeight();
+  }
   // Cells of kLanes x kLanes by group, output block, input block and tap.
   virtual void InitWeight();
   // Every group in whole blocks.
