@@ -127,9 +127,13 @@ void* ZEMBuffCpu::TakeBlock(const std::shared_ptr<ZEMTensor>& owner) {
     use_tensor_mem_cache_ = false;
   }
   // An empty buffer has a block too.
-  void* block = ZEMMem().Malloc(std::max<uint64_t>(byte_size_, 1), 1);
-  if (block) memory_.reset(block, [](void* memory) { ZEMMem().Free(memory); });
-  return block;
+  const auto block = std::make_shared<ZeroedBlock>(byte_size_);
+  if (!block->data()) {
+    ZEM_LOG(kLogError, "zem.ZEMMem", "malloc failed:%llu",
+            static_cast<unsigned long long>(byte_size_));
+  }
+  memory_ = {block, block->data()};
+  return block->data();
 }
 
 ZEMErrorCode_ ZEMBuffCpu::SetCustomBuff(void* data) {

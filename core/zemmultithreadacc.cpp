@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "core/lookout.h"
+#include "core/start_thread.h"
 #include "platform/processor_set.h"
 
 namespace zem {
@@ -57,7 +58,7 @@ class Worker {
  public:
   template <typename Loop>
   void Start(Loop loop) {
-    thread_ = std::thread(loop);
+    thread_ = StartThread(loop);
   }
   void Join() {
     if (thread_.joinable()) thread_.join();

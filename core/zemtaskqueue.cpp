@@ -4,6 +4,7 @@
 #include <system_error>
 #include <utility>
 
+#include "core/start_thread.h"
 #include "platform/platform.h"
 #include "zem/core/zemlog.h"
 
@@ -27,7 +28,8 @@ ZEMErrorCode_ ZEMTaskQueue::Start(int thread_count) {
   // Those of an earlier run would stand before the new workers in thread_id().
   std::erase_if(threads_, [](const std::thread& thread) { return !thread.joinable(); });
   for (int i = 0; i < thread_count; ++i) {
-    threads_.emplace_back([this] { WorkerLoop(); });
+    threads_.reserve(threads_.size() + 1);  // a running thread without a place ends the process
+    threads_.push_back(StartThread([this] { WorkerLoop(); }));
     tasks_.try_emplace(threads_.back().get_id());
   }
   return ZEM_OK;

@@ -68,7 +68,7 @@ std::vector<bool> FindAveraged(const std::vector<std::shared_ptr<ZEMLayer>>& lay
 ZEMErrorCode_ ZEMNet::Initialize(const std::string& param_file, const std::string& bin_file,
                                  bool inplace_mode, Names input_names, Names output_names,
                                  std::shared_ptr<ZEMModelDesc> model_desc,
-                                 const LayerCreatorMap& creators) {
+                                 const LayerCreatorMap& creators) try {
   inplace_mode_ = inplace_mode;
   std::stringstream desc;
   if (param_file.empty()) {
@@ -90,6 +90,14 @@ ZEMErrorCode_ ZEMNet::Initialize(const std::string& param_file, const std::strin
   code = tracer_->Initialize(input_names, output_names);
   if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "trace calc graph failed, ret:%d", code);
   return code;
+} catch (const std::bad_alloc& error) {
+  const char *const param = param_file.c_str(), *const bin = bin_file.c_str();
+  if (const auto* array = dynamic_cast<const ArrayTooLarge*>(&error))
+    ZEM_LOG(kLogError, kTag, "no memory for an array of %zu bytes, loading %s %s", array->bytes,
+            param, bin);
+  else
+    ZEM_LOG(kLogError, kTag, "no memory, loading %s %s", param, bin);
+  throw;
 }
 
 ZEMErrorCode_ ZEMNet::LoadLayers(ZEMNetParse& reader, std::istream& desc,

@@ -1,14 +1,14 @@
 #include "platform/device_memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <new>
+
+#include "platform/memory.h"
 
 namespace zem {
 namespace {
 
-constexpr size_t kLine = 64;
 constexpr size_t kReadableBehind = 128;
 // Enough for the transfers of a request. Sizes that don't come again drop out.
 constexpr size_t kMostIdleBlocks = 32;
@@ -17,16 +17,13 @@ constexpr size_t kMostIdleBytes = size_t{256} << 20;
 }  // namespace
 
 DeviceBlock::DeviceBlock(size_t size)
-    : memory_(std::calloc(size + kLine + kReadableBehind, 1)), size_(size) {
+    : memory_(static_cast<uint8_t*>(platform::TakeBlock(size + kReadableBehind, true)), {size}) {
   if (!memory_) throw std::bad_alloc();
 }
 
-uint8_t* DeviceBlock::data() const {
-  const auto start = reinterpret_cast<uintptr_t>(memory_.get());
-  return reinterpret_cast<uint8_t*>((start + kLine - 1) / kLine * kLine);
+void DeviceBlock::Free::operator()(uint8_t* memory) const {
+  platform::FreeBlock(memory, size + kReadableBehind);
 }
-
-void DeviceBlock::Free::operator()(void* memory) const { std::free(memory); }
 
 DeviceMemory::DeviceMemory() { idle_.reserve(kMostIdleBlocks); }
 

@@ -14,16 +14,16 @@ class DeviceBlock {
   DeviceBlock() = default;
   explicit DeviceBlock(size_t size);  // all 0; throws std::bad_alloc
 
-  uint8_t* data() const;
-  size_t size() const { return memory_ ? size_ : 0; }
+  uint8_t* data() const { return memory_.get(); }
+  size_t size() const { return memory_ ? memory_.get_deleter().size : 0; }
 
  private:
   struct Free {
-    void operator()(void* memory) const;
+    size_t size;
+    void operator()(uint8_t* memory) const;
   };
 
-  std::unique_ptr<void, Free> memory_;
-  size_t size_ = 0;
+  std::unique_ptr<uint8_t, Free> memory_;
 };
 
 // The memory of one device. Freed blocks serve the next object of their size: every transfer makes

@@ -107,6 +107,42 @@ TEST_F(AvxConvolution, AnyShapeGivesThePlainLayersResult) {
   }
 }
 
+// A layer may keep its weights in one kernel's order only, from which others must find theirs.
+TEST_F(AvxConvolution, KeepsItsWeightsForOtherSizesAndInstructions) {
+  for (const int kernel : {1, 3}) {
+    const auto row_of = [&](int width) {
+      return CaseOf(
+          {12, 21, 1, kernel, kernel, kernel / 2 + 1, kernel / 2 + 1, 0, 0, 1, 1, 9, width, 1}, 1);
+    };
+    const LayerCase row = row_of(33), narrow = row_of(7);
+    const auto check = [](const LayerCase& row, Engine& engine) {
+      std::vector<Blob> plain, fast;
+      ASSERT_EQ(ZEM_OK, RunNet(NetOf(row), row.inputs, plain));
+      ASSERT_EQ(ZEM_OK, engine.Run(row.inputs, fast));
+      ExpectBlob(plain[0], fast[0], 1e-4);
+    };
+    const Context contexts[3];
+    const Net net = NetOf(row, ZEMRUNNINGMODE_AVX);
+    {
+      Engine engine(contexts[0], net, row.inputs);
+      check(row, engine);
+      WithEachVectorType([&](const char*) { check(row, engine); });
+    }
+    {
+      Engine engine(contexts[1], net, row.inputs);
+      check(row, engine);
+      const RuledOut avx2({ZEMRUNNINGMODE_AVX});
+      check(row, engine);
+    }
+    {
+      Engine engine(contexts[2], net, row.inputs);
+      check(row, engine);
+    }
+    Engine next(contexts[2], net, narrow.inputs);  // with the same layer, from the pool
+    check(narrow, next);
+  }
+}
+
 // Any shape that the rule fits, unless one before it does.
 Shape ShapeFor(const ConvRule& rule, int columns, Random& random) {
   Shape s = AnyShape(random);
@@ -209,6 +245,12 @@ const ConvRule& CheckAgainstDoubles(const Shape& s, ZEMRTResource& rt) {
   }
   EXPECT_EQ(0, wrong) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
   EXPECT_TRUE(out.MarginsAreKept()) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
+  if (forms.HasAll(std::ssize(weights.values))) {
+    forms.source.weight = nullptr;
+    EXPECT_EQ(0,
+              std::memcmp(forms.Weight().get(), weights.values.data(), 4 * weights.values.size()))
+        << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
+  }
   return rule;
 }
 

@@ -32,6 +32,23 @@ TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
 
 TEST(Hosts, FindNoThreadLocalsInTheLibrary) { EXPECT_EQ(0, RunHost("finds-thread-locals")); }
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kHasAllocatorOfItsOwn = true;
+#else
+constexpr bool kHasAllocatorOfItsOwn = false;
+#endif
+
+TEST(Hosts, GetBackTheMemoryOfEndedNetworks) {
+  if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "the sanitizer keeps what is freed";
+  EXPECT_EQ(0, RunHost("ends-networks"));
+}
+
+TEST(Hosts, AreToldWhatACallLacked) {
+  if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "the sanitizer ends a process that lacks memory";
+  EXPECT_EQ(0, RunHost("short-of-memory"));
+  EXPECT_EQ(0, RunHost("short-of-threads"));
+}
+
 TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
   std::vector<std::jthread> side_by_side;
   for (const std::string kind : {"plain", "avx", "device", "complex", "scheduler"}) {

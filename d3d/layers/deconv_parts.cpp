@@ -96,8 +96,8 @@ void Spread(const uint8_t* from, int count, int64_t stride, uint8_t* to) {
 constinit const Program kDeconvPartsProgram = {
     .run = RunParts, .frame = {'u', 1}, .work = WorkOfParts};
 
-std::vector<float> PackDeconvParts(const MatrixBuffer& deconv, std::span<const float> turned) {
-  std::vector<float> packed(PackedSize(deconv.outputs, deconv.products()));
+LargeVector<float> PackDeconvParts(const MatrixBuffer& deconv, std::span<const float> turned) {
+  LargeVector<float> packed(PackedSize(deconv.outputs, deconv.products()));
   const int64_t kernels = deconv.inputs / deconv.group;  // of an output
   float* to = packed.data();
   ForParts(deconv, [&](const MatrixBuffer& conv, const Axis&, const Axis&, int ky, int kx) {

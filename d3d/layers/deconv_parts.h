@@ -12,7 +12,7 @@ namespace zem {
 extern const Program kDeconvPartsProgram;
 
 // The program's weights, from those of the inner convolution.
-std::vector<float> PackDeconvParts(const MatrixBuffer& deconv, std::span<const float> turned);
+LargeVector<float> PackDeconvParts(const MatrixBuffer& deconv, std::span<const float> turned);
 
 // Texels of floats or halves, as they are, to places a stride apart.
 void SpreadTexels(const uint8_t* from, int count, int texel_size, int stride, uint8_t* to);

@@ -12,7 +12,7 @@ Upload UploadAsFloats(ZEMRTResourceD3D& rt, std::span<const float> values,
                       const ZEMBlobDimension_& dim, ZEMDataType_ type,
                       Ref<ID3D11ShaderResourceView>& view) {
   if (type != ZEM_D3D_FP16) return UploadPlanes(rt, values, dim, ZEM_D3D_FP32, view);
-  std::vector<float> cut(values.size());
+  LargeVector<float> cut(values.size());
   CutToHalfPrecision(values.data(), cut.data(), std::ssize(cut));
   return UploadPlanes(rt, cut, dim, ZEM_D3D_FP32, view);
 }

@@ -106,7 +106,7 @@ ZEMErrorCode_ DeconvolutionOnDevice::SyncParamToDev() {
   ConvNumbers numbers(*conv_);
   static_cast<ConvGeometry&>(numbers.matrix) = {kernel_h_, kernel_w_, stride_h_, stride_w_, pad_y_,
                                                 pad_x_,    1,         1,         group_};
-  std::vector<float> weights = PackDeconvParts(numbers.matrix, numbers.weights);
+  LargeVector<float> weights = PackDeconvParts(numbers.matrix, numbers.weights);
   if (type_ == ZEM_D3D_FP16)
     CutToHalfPrecision(weights.data(), weights.data(), std::ssize(weights));
   ConvViews& views = device_params_.On(*device).parts;

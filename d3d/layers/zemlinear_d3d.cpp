@@ -57,11 +57,11 @@ double Products(const Bindings& bound) {
 
 constexpr Program kMultiply = {.group = {32, 1, 1}, .run = Multiply, .work = Products};
 
-void UploadAs(ZEMRTResourceD3D& rt, const std::vector<float>& values, ZEMDataType_ type,
+void UploadAs(ZEMRTResourceD3D& rt, std::span<const float> values, ZEMDataType_ type,
               Ref<ID3D11ShaderResourceView>& view) {
   view = nullptr;
   if (values.empty()) return;
-  std::vector<float> cut(type == ZEM_D3D_FP16 ? values.size() : 0);
+  LargeVector<float> cut(type == ZEM_D3D_FP16 ? values.size() : 0);
   CutToHalfPrecision(values.data(), cut.data(), cut.size());
   UploadFloats(rt, cut.empty() ? values : cut, view);
 }

@@ -7,6 +7,7 @@
 #include "d3d/zd3d/blobs.h"
 #include "d3d/zemfunction_d3d.h"
 #include "platform/half.h"
+#include "zem/core/large_vector.h"
 
 namespace zem::zd3d {
 namespace {
@@ -32,7 +33,8 @@ const KernelTraits& ChooseKernel(const Conv2DArgsBuffer& conv) {
   if (conv.kernel_h == 1 && conv.kernel_w == 1 && undilated && conv.group == 1)
     return kConv2DTex3D1x1g1;
   if (!conv.depthwise()) return conv.group == 1 ? kConv2DTex3DGeneralg1 : kConv2DTex3DGeneralgx;
-  return undilated && conv.stride_h == 1 && conv.stride_w == 1 ? kConv2DTex3DDWS1D1 : kConv2DTex3DDW;
+  return undilated && conv.stride_h == 1 && conv.stride_w == 1 ? kConv2DTex3DDWS1D1
+                                                               : kConv2DTex3DDW;
 }
 
 const Program* FindConv2DBlob(const std::string& name) {
@@ -103,7 +105,8 @@ class Conv2DBase {
     if (!holds(src, args_.inputs) || !holds(dst, args_.outputs)) return false;
     const Extent3 threads = shader_->program.group;
     const Extent3 tile = {threads.x * desc_.t2, threads.y * desc_.t1, threads.z * desc_.t3};
-    const ZEMBlobDimension_ dim = {1, args_.outputs, static_cast<int>(out_h), static_cast<int>(out_w)};
+    const ZEMBlobDimension_ dim = {1, args_.outputs, static_cast<int>(out_h),
+                                   static_cast<int>(out_w)};
     return RunPass(context_, shader_, {src, weight_srv_, bias_srv_, act_srv_}, {{0, dst}},
                    {args_buffer_}, GroupsFor(dim, tile)) == ZEM_OK;
   }
@@ -125,7 +128,7 @@ class Conv2DBase {
   // `count` values of every output, in a row of texels for each four outputs.
   bool CreateTexture(const float* values, int count, Ref<ID3D11ShaderResourceView>& view) const {
     const uint32_t slices = (args_.outputs + 3u) / 4;
-    std::vector<float> texels(size_t{4} * slices * count);
+    LargeVector<float> texels(size_t{4} * slices * count);
     for (int64_t o = 0; o < args_.outputs; o += 4)
       RowsToTexels(values + o * count, count, args_.outputs - o, count, &texels[o * count]);
     if (halves_) {

@@ -63,7 +63,7 @@ void ConvInParts::Prepare(Part& part, int y, int x, const ZEMBuffFp32Proxy& in,
   state.forms = &part.forms;
   if (part.first_row != down.first_tap || part.first_column != across.first_tap) {
     const int64_t kernels = int64_t{out_.c} * (in.c / whole.group), h = down.taps, w = across.taps;
-    const auto weights = std::make_shared<float[]>(kernels * h * w);
+    const auto weights = std::allocate_shared<float[]>(LargeAllocator<float>(), kernels * h * w);
     StridedCopy({1, kernels, h, w, 1}, weights.get(), {0, h * w, w, 1, 1},
                 whole.weight() + int64_t{down.first_tap} * columns_.kernel + across.first_tap,
                 {0, int64_t{rows_.kernel} * columns_.kernel,

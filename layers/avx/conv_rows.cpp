@@ -30,12 +30,14 @@ bool ConvRows::Fits(const ConvGeometry& geometry, int inputs, const ZEMBuffFp32P
 ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                    const ConvAVXState& state)
     : kind_(KindOf(state, in.c, out.c)), in_(in), out_(out), state_(state) {
-  std::vector<float>& packed = state.forms->rows;
+  LargeVector<float>& packed = state.forms->rows;
   if (kind_ == kDepthwise) {
     state.forms->zeros.resize(in.row_stride + 64);
+    weight_ = state.weight();
   } else if (packed.empty() && kind_ == kPoints) {
-    packed.resize(PackedSize(out.c, in.c));
-    state.kernels().pack(state.weight(), out.c, in.c, packed.data());
+    const auto pack = [pack = state.kernels().pack, outputs = out.c, inputs = in.c](
+                          const float* from, float* to) { pack(from, outputs, inputs, to); };
+    state.forms->Fill(&ConvForms::rows, PackedSize(out.c, in.c), pack);
   } else if (packed.empty()) {
     packed.resize(6 * PackedSize(out.c, in.c * 3));
     state.kernels().pack_columns(state.weight(), out.c, in.c, packed.data());
@@ -69,7 +71,7 @@ int64_t ConvRows::RowScratch(int rows) const {
 
 void ConvRows::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, float* scratch) const {
   ConvJob job = state_.Job(in_, picture, first, out);
-  job.weights = kind_ == kDepthwise ? state_.weight() : state_.forms->rows.data();
+  job.weights = kind_ == kDepthwise ? weight_ : state_.forms->rows.data();
   if (kind_ == kDepthwise) return state_.kernels().depthwise(job, state_.forms->zeros.data());
   if (kind_ == kColumns) return state_.kernels().columns(job, scratch);
   const float* from = in_.row(picture, 0, first);

@@ -28,6 +28,7 @@ class ConvRows final : public RowMaker {
   Kind kind_;
   ZEMBuffFp32Proxy in_, out_;
   ConvAVXState state_;
+  const float* weight_ = nullptr;  // of a depthwise layer, as it came
   const RowMaker* before_ = nullptr;
 };
 

@@ -1,6 +1,7 @@
 #include "layers/avx/conv_state.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "zem/layers/cpu/zemconvolution.h"
 
@@ -24,6 +25,39 @@ void ConvForms::MakeFrom(const Source& from) {
   bias.resize(size_t{1} * from.outputs + kSpareBiases);
   if (from.bias) std::copy_n(from.bias.get(), from.outputs, bias.begin());
   source = from;
+}
+
+int64_t ConvForms::weight_count() const {
+  const ConvGeometry& g = source.geometry;
+  return int64_t{source.outputs} * (source.inputs / g.group) * g.kernel_h * g.kernel_w;
+}
+
+void ConvForms::Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order order) {
+  const float* const weight = Weight().get();  // first: if it throws, the form must stay empty
+  (this->*form).resize(floats);
+  order(weight, (this->*form).data());
+  ordered_ = form;
+  order_ = std::move(order);
+}
+
+bool ConvForms::HasAll(int64_t count) const { return ordered_ && count == weight_count(); }
+
+const std::shared_ptr<float>& ConvForms::Weight() {
+  if (source.weight || !ordered_) return source.weight;
+  const LargeVector<float>& packed = this->*ordered_;
+  const int64_t count = weight_count();
+  // Numbers from 1 on, sent the same way, tell where each weight went.
+  LargeVector<float> numbers(count), places(packed.size());
+  for (int64_t i = 0; i < count; ++i)
+    numbers[i] = std::bit_cast<float>(static_cast<uint32_t>(i + 1));
+  order_(numbers.data(), places.data());
+  const auto weight =
+      std::allocate_shared<float[]>(LargeAllocator<float>(), count + ZEMConvolution::kSpareWeights);
+  for (size_t i = 0; i < packed.size(); ++i) {
+    if (const uint32_t number = std::bit_cast<uint32_t>(places[i])) weight[number - 1] = packed[i];
+  }
+  source.weight = {weight, weight.get()};
+  return source.weight;
 }
 
 ConvJob ConvAVXState::Job(const ZEMBuffFp32Proxy& in, int picture, int first,

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
 #include "layers/avx/kernels/conv.h"
+#include "zem/core/large_vector.h"
 
 namespace zem {
 
@@ -31,14 +33,29 @@ struct ConvForms {
     bool operator==(const Source&) const = default;
   };
 
+  // Moves all weights into another order, and nothing else.
+  using Order = std::function<void(const float* weight, float* packed)>;
+
   // Drops what was made from anything else.
   void MakeFrom(const Source& from);
+  // Fills `rows`, `strips` or `narrow`.
+  void Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order order);
+  // Whether a form has as many weights, in its own order. Then the source's may be dropped.
+  bool HasAll(int64_t count) const;
+  // The source's, which it makes again if they were dropped.
+  const std::shared_ptr<float>& Weight();
 
   Source source;
   std::vector<float> bias;
-  std::vector<float> rows, strips, narrow, tiles[2];
+  LargeVector<float> rows, strips, narrow, tiles[2];
   std::vector<float> zeros;     // a row outside the picture
   std::vector<int64_t> places;  // of a strip's taps
+
+ private:
+  int64_t weight_count() const;
+
+  LargeVector<float> ConvForms::*ordered_ = nullptr;
+  Order order_;
 };
 
 // One run of a convolution.
@@ -49,7 +66,8 @@ struct ConvAVXState : ConvGeometry {
   LastStep last = {};
 
   const ConvKernels& kernels() const { return *forms->source.kernels; }
-  const float* weight() const { return forms->source.weight.get(); }
+  // Not for workers.
+  const float* weight() const { return forms->Weight().get(); }
   // Rows [first, first + rows.h) of one picture. The weights are left to the caller.
   ConvJob Job(const ZEMBuffFp32Proxy& in, int picture, int first,
               const ZEMBuffFp32Proxy& rows) const;

@@ -10,12 +10,16 @@ namespace {
 
 using PackFunction = decltype(ConvKernels::pack);
 
-void PackGroups(PackFunction pack, int groups, int outputs, int products, int64_t floats,
-                const float* weights, std::vector<float>& packed) {
-  packed.resize(groups * floats);
-  for (int64_t g = 0; g < groups; ++g)
-    pack(weights + g * outputs * products, outputs, products, packed.data() + g * floats);
-}
+struct PackGroups {
+  PackFunction pack;
+  int groups, outputs, products;
+  int64_t floats;  // of a group
+
+  void operator()(const float* weight, float* packed) const {
+    for (int64_t g = 0; g < groups; ++g)
+      pack(weight + g * outputs * products, outputs, products, packed + g * floats);
+  }
+};
 
 }  // namespace
 
@@ -25,14 +29,15 @@ ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
       state_(state),
       narrow_(out.w < 8 && out.c / state.group >= 8),
       plan_(state.Job(in, 0, 0, out), narrow_, most, state.forms->places) {
-  std::vector<float>& weights = narrow_ ? state.forms->narrow : state.forms->strips;
-  if (!weights.empty()) return;
+  const auto form = narrow_ ? &ConvForms::narrow : &ConvForms::strips;
+  if (!(state.forms->*form).empty()) return;
   const ConvKernels& kernels = state.kernels();
   const int outputs = out.c / state.group, products = plan_.layout.taps;
   const int64_t floats =
       narrow_ ? RoundUp(outputs, kernels.lanes) * products : PackedSize(outputs, products);
-  PackGroups(narrow_ ? kernels.pack_narrow : kernels.pack, state.group, outputs, products, floats,
-             state.weight(), weights);
+  state.forms->Fill(form, state.group * floats,
+                    PackGroups{narrow_ ? kernels.pack_narrow : kernels.pack, state.group, outputs,
+                               products, floats});
 }
 
 void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, Band groups,

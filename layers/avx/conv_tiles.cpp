@@ -63,12 +63,13 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   ConvJob whole = state.Job(in, 0, 0, out);
   const int tiles = filter.tiles(whole);
   const bool makes_weights = out.n == 1 && MakesWeights(tile, tiles, in.c, out.c);
-  std::vector<float>& weights = state.forms->tiles[tile == 8];
+  LargeVector<float>& weights = state.forms->tiles[tile == 8];
   if (weights.empty() && !makes_weights) {
     weights.resize(tile * tile * PackedSize(out.c, in.c));
     filter.pack(state.weight(), out.c, in.c, weights.data());
   }
   whole.weights = makes_weights ? nullptr : weights.data();
+  const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
   // Threads that share a single row of tiles mostly wait for each other's cache lines.
@@ -87,7 +88,7 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     ConvJob job = whole;
     job.in.data = in.plane(piece / strips, 0);
     job.out.data = out.plane(piece / strips, 0);
-    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, state.weight()},
+    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, unpacked},
                scratch[worker]);
   });
 }

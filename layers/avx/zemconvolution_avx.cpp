@@ -19,6 +19,7 @@ constexpr char kTag[] = "zem.ZEMConvolutionAVX";
 struct ZEMConvolutionAVX::Kept {
   ConvForms forms;
   std::optional<ConvRows> rows;  // of the last run, which a layer behind this one may finish
+  bool keeps_weight = false;
 };
 
 ZEMConvolutionAVX::ZEMConvolutionAVX()
@@ -27,8 +28,22 @@ ZEMConvolutionAVX::ZEMConvolutionAVX()
 ZEMConvolutionAVX::~ZEMConvolutionAVX() = default;
 
 ZEMErrorCode_ ZEMConvolutionAVX::Clear() {
-  *kept_ = {};
+  if (weight_ || !weight_reordered_) *kept_ = {};
   return ZEMConvolution::Clear();
+}
+
+void ZEMConvolutionAVX::KeepWeight() const {
+  kept_->keeps_weight = true;
+  if (!weight_ && weight_reordered_) weight_ = kept_->forms.Weight();
+}
+
+// Unless somebody else knows the array, or a frame has needed it again.
+void ZEMConvolutionAVX::DropWeight() {
+  ConvForms& forms = kept_->forms;
+  if (!weight_ && forms.source.weight) KeepWeight();
+  if (kept_->keeps_weight || weight_.use_count() != 2 || !forms.HasAll(weight_data_size_)) return;
+  forms.source.weight = weight_ = nullptr;
+  weight_reordered_ = true;
 }
 
 ConvGeometry ZEMConvolutionAVX::geometry() const { return GeometryOf(*this); }
@@ -66,6 +81,7 @@ ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, b
                                      Tensors& inputs, Tensors& outputs, Merging& merging) try {
   if (TakesPlainRoad(*inputs[0])) {
     WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+    if (!shape_only) KeepWeight();
     return ZEMConvolution::Forward(rt, shape_only, inputs, outputs);
   }
   if (!shape_only && CheckWeights(kTag) != ZEM_OK) return ZEM_FAILED;
@@ -77,7 +93,9 @@ ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, b
     ZEM_LOG(kLogError, kTag, "gen data failed, ret code:%d", code);
     return code;
   }
-  if (!shape_only) RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
+  if (shape_only) return ZEM_OK;
+  RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
+  DropWeight();
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
   ZEM_LOG(kLogError, kTag, "no memory for scratch or packed weights, layer name:%s", name_.c_str());
@@ -86,8 +104,13 @@ ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, b
 
 ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& geometry,
                                          int inputs) {
-  kept_->forms.MakeFrom({weight_, has_bias_ ? bias_ : nullptr, inputs, output_channel_, geometry,
-                         &GetKernels<ConvKernels>()});
+  ConvForms::Source source = {weight_,  has_bias_ ? bias_ : nullptr, inputs, output_channel_,
+                              geometry, &GetKernels<ConvKernels>()};
+  if (!weight_ && source != kept_->forms.source) {
+    KeepWeight();
+    source.weight = weight_;
+  }
+  kept_->forms.MakeFrom(source);
   return {geometry, &kept_->forms, &rt, default_thread_cnt_};
 }
 

@@ -12,7 +12,7 @@ namespace zem {
 
 LogPlace ZEMLstmAVX2INT8::log_place() const { return "zem.ZEMLstmAVX2INT8"; }
 
-ZEMLstmAVX2INT8::Packed::Packed(const std::vector<int8_t>& panels, int64_t units, int columns)
+ZEMLstmAVX2INT8::Packed::Packed(const LargeVector<int8_t>& panels, int64_t units, int columns)
     : compensations(units) {
   const int64_t fours = (columns + int64_t{3}) / 4;
   codes.resize(units * fours * 4);

@@ -123,6 +123,7 @@ void GeneralAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, 
   const Image out = ImageOf<L>(to);
   const Tiles* filter = this->TilesFor(out, Rows::kLeastTiles);
   if (filter) return RunTiles(rt, threads, *filter, ImageOf<L>(in), out);
+  this->NeedWeight();
   RunStrips(rt, threads, in, out);
 }
 
@@ -381,6 +382,7 @@ void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Ti
 template <class Rows>
 void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBuff& to) {
   if (from.data_type() == ZEM_FP32) return GeneralAccelerator<Rows>::Run(rt, threads, from, to);
+  this->NeedWeight();
   constexpr int L = Rows::kLanes;
   const BlockedConvParam& p = *this->conv_param_;
   const BlockedImage<L> in = ImageOf<L>(from), out = ImageOf<L>(to);
@@ -518,6 +520,7 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
 
 template <class Rows>
 void DepthwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBuff& to) {
+  this->NeedWeight();
   const Image in = ImageOf<L>(from), out = ImageOf<L>(to);
   constexpr int kBlocks = std::min(Rows::DepthwiseRow::kBlocks, Rows::DepthwiseBorder::kBlocks);
   const int most = std::max<int64_t>(kStripFloats / kBlocks / out.row_stride(), 16);

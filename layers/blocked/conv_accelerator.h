@@ -6,6 +6,7 @@
 #include "layers/avx/kernels/conv.h"
 #include "layers/blocked/in_blocks.h"
 #include "layers/blocked/kernels/rows.h"
+#include "zem/core/large_vector.h"
 #include "zem/layers/blocked/blocked_convolution.h"
 
 namespace zem {
@@ -61,7 +62,7 @@ class PackedFloats {
   struct alignas(64) Line {
     float values[16];
   };
-  std::vector<Line> lines_;
+  LargeVector<Line> lines_;
 };
 
 // Owns a convolution's weights in the order of its kernels. All of it may throw std::bad_alloc.
@@ -73,7 +74,6 @@ class BlockedConvAccelerator {
   // The parameters must outlive the accelerator.
   void Init(const BlockedConvParam& param) {
     conv_param_ = &param;
-    InitWeight();
     InitBias();
   }
   // Whether Run takes an input in planes as well.
@@ -87,6 +87,10 @@ class BlockedConvAccelerator {
 
   static int64_t BlocksOf(int64_t channels) { return (channels + kLanes - 1) / kLanes; }
 
+  // Before packed_weight_ is read: the tile filter does without, so frames make it that need it.
+  void NeedWeight() {
+    if (packed_weight_.empty()) InitWeight();
+  }
   // Cells of kLanes x kLanes by group, output block, input block and tap.
   virtual void InitWeight();
   // Every group in whole blocks.

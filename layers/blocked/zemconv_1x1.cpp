@@ -16,6 +16,7 @@ void Conv1x1Executor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBuff
   if (from.data_type() == ZEM_FP32 || conv_param_->group > 1) {
     return ConvTileExecutor::Run(rt, threads, from, to);
   }
+  NeedWeight();
   const Image in = ImageOf<4>(from), out = ImageOf<4>(to);
   const int pixels = out.h * out.w;
   const PostClampParams post = GetPostClampParams();

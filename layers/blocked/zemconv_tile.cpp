@@ -63,8 +63,8 @@ void ConvTileExecutor::InitWeight() {
   const ConvolutionParams& p = *conv_param_;
   const int inputs = p.group_inputs(), outputs = p.group_outputs(), taps = p.taps();
   const int64_t depth = int64_t{inputs} * taps, matrix = BlocksOf(outputs) * 4 * depth;
+  LargeVector<float> by_tap(outputs * depth);
   packed_weight_.AssignZeros(p.group * matrix);
-  std::vector<float> by_tap(outputs * depth);
   const int32_t dims[] = {inputs, taps, taps, inputs};
   const float* weight = p.weight.get();
   for (int g = 0; g < p.group; ++g) {
@@ -79,6 +79,7 @@ void ConvTileExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff&
   const Image out = ImageOf<4>(to);
   const Tiles* filter = TilesFor(out);
   if (filter) return RunTiles(rt, threads, *filter, ImageOf<4>(in), out);
+  NeedWeight();
   RunGathered(rt, threads, in, out);
 }
 

@@ -63,6 +63,7 @@ void DepthwiseExecutor::PostProcess(const Image& out, Band rows, int block,
 }
 
 void DepthwiseExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBuff& to) {
+  NeedWeight();
   const Image in = ImageOf<4>(from), out = ImageOf<4>(to);
   // In fours, as the 3x3 kernel takes them.
   const int most = std::max<int64_t>(kStripFloats / out.row_stride() / 4, 1) * 4;

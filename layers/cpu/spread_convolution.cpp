@@ -35,7 +35,7 @@ ZEMErrorCode_ SpreadConvolution::SyncParamToDev() {
     for (int x = 0; x < std::min(input_stride_w_, kernel_w_); ++x) {
       const int64_t h = TapsFrom(y, kernel_h_, input_stride_h_).count;
       const int64_t w = TapsFrom(x, kernel_w_, input_stride_w_).count;
-      std::vector<float>& part = parts_.emplace_back(kernels * h * w);
+      LargeVector<float>& part = parts_.emplace_back(kernels * h * w);
       StridedCopy({1, kernels, h, w, 1}, part.data(), {0, h * w, w, 1, 1},
                   weight_.get() + y * kernel_w_ + x,
                   {0, kernel, int64_t{input_stride_h_} * kernel_w_, input_stride_w_, 1});

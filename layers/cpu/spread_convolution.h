@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemconvolution.h"
 
 namespace zem {
@@ -24,7 +25,7 @@ class SpreadConvolution : public ZEMConvolution {
  private:
   int input_stride_h_;
   int input_stride_w_;
-  std::vector<std::vector<float>> parts_;  // by the row and the column of their first weight
+  std::vector<LargeVector<float>> parts_;  // by the row and the column of their first weight
 };
 
 }  // namespace zem

@@ -148,7 +148,7 @@ ZEMErrorCode_ ZEMConvolution::CheckInput(const ZEMBlobDimension_& dim) const {
 }
 
 ZEMErrorCode_ ZEMConvolution::CheckWeights(LogPlace place) const {
-  if (weight_ && (bias_ || !has_bias_)) return ZEM_OK;
+  if ((weight_ || weight_reordered_) && (bias_ || !has_bias_)) return ZEM_OK;
   ZEM_LOG_AT(kLogError, place, "no weights, layer name:%s", name_.c_str());
   return ZEM_FAILED;
 }

@@ -8,6 +8,7 @@
 #include "layers/cpu/spread_convolution.h"
 #include "net/open_buffs.h"
 #include "net/param_reader.h"
+#include "zem/core/large_vector.h"
 
 namespace zem {
 namespace {
@@ -68,7 +69,7 @@ ZEMErrorCode_ ZEMDeconvolution::GenerateHelperConv(std::shared_ptr<float> weight
 
   const int64_t kernel = static_cast<int64_t>(kernel_w_) * kernel_h_;
   const int64_t count = int64_t{weight_data_size_} + ZEMConvolution::kSpareWeights;
-  const auto turned = std::make_shared<float[]>(count);
+  const auto turned = std::allocate_shared<float[]>(LargeAllocator<float>(), count);
   for (int64_t end = kernel; end <= weight_data_size_; end += kernel) {
     std::reverse_copy(weight.get() + end - kernel, weight.get() + end, &turned[end - kernel]);
   }

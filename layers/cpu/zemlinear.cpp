@@ -5,6 +5,7 @@
 #include "layers/cpu/multiply_rows.h"
 #include "layers/cpu/windows.h"
 #include "net/param_reader.h"
+#include "platform/memory.h"
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
@@ -26,6 +27,12 @@ ZEMErrorCode_ ZEMLinear::LoadBin(std::istream& weights) {
   const ZEMErrorCode_ code = ReadWeights(weights, count, spare, weight_, kTag);
   if (code != ZEM_OK || !has_bias_) return code;
   return ReadWeights(weights, num_output_, 0, bias_, kTag);
+}
+
+// Hosts know the type of weight(), which is why it isn't a LargeVector.
+void ZEMLinear::DropWeights() {
+  platform::EmptyPages(weight_.data(), weight_.size() * sizeof(float));
+  weight_ = std::vector<float>();
 }
 
 ZEMErrorCode_ ZEMLinear::GetOutputblobDimension(int, ZEMBlobDimension_& dim,

@@ -47,10 +47,10 @@ ZEMErrorCode_ ZEMRecurrentLayer::ReadDirection(std::istream& stream, int gates,
 
 template <typename T>
 ZEMErrorCode_ ZEMRecurrentLayer::ReadMatrices(std::istream& stream, int gates, int columns,
-                                              std::vector<T>& panels) {
+                                              LargeVector<T>& panels) {
   panels.clear();
   for (int gate = 0; gate < gates; ++gate) {
-    std::vector<T> rows;
+    LargeVector<T> rows;
     const ZEMErrorCode_ code =
         ReadWeights(stream, int64_t{num_output_} * columns, 0, rows, log_place());
     if (code != ZEM_OK) return code;

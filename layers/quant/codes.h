@@ -3,6 +3,7 @@
 #include <span>
 
 #include "core/bands.h"
+#include "zem/core/large_vector.h"
 #include "zem/core/zembuff_proxy.h"
 #include "zem/net/zemlayer.h"
 
@@ -111,8 +112,8 @@ ZEMErrorCode_ UpdateScales(ZEMLayer& layer, const LogPlace& place);
 
 // Weights of codes that have one scale.
 template <typename Code>
-std::shared_ptr<float> DividedBy(const std::vector<Code>& codes, float scale) {
-  const auto weights = std::make_shared<std::vector<float>>(codes.size() + 1);  // never null
+std::shared_ptr<float> DividedBy(const LargeVector<Code>& codes, float scale) {
+  const auto weights = std::make_shared<LargeVector<float>>(codes.size() + 1);  // never null
   for (size_t i = 0; i < codes.size(); ++i) (*weights)[i] = codes[i] / scale;
   return {weights, weights->data()};
 }

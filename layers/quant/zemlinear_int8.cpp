@@ -55,7 +55,7 @@ ZEMErrorCode_ ZEMLinearINT8::ReadCodes(std::istream& weights) {
   if (code != ZEM_OK) return code;
   weight_int8_.assign(count + kSpareCodes, 0);
   QuantizeRows(weight_.data(), num_output_, num_input_, weight_scale_.data(), weight_int8_.data());
-  weight_ = std::vector<float>();
+  DropWeights();
   bias_.resize(num_output_);
   return ZEM_OK;
 }

@@ -117,9 +117,9 @@ ZEMErrorCode_ ZEMLstmINT8::ReadCodes(std::istream& weights, RecurrentWeights<int
   return ZEM_OK;
 }
 
-std::vector<int8_t> ZEMLstmINT8::QuantizePanels(const std::vector<float>& panels, int columns,
+LargeVector<int8_t> ZEMLstmINT8::QuantizePanels(const LargeVector<float>& panels, int columns,
                                                 bool recurrent) const {
-  std::vector<int8_t> codes(panels.size());
+  LargeVector<int8_t> codes(panels.size());
   for (int64_t gate = 0; gate < kLstmGates; ++gate) {
     for (int unit = 0; unit < num_output_; ++unit) {
       const float scale = WeightScale(unit, recurrent);

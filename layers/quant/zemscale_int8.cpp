@@ -13,8 +13,8 @@ LogPlace ZEMScaleINT8::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMScaleINT8::LoadBin(std::istream& weights) {
   if (!use_int8bin_) return ZEMScale::LoadBin(weights);
-  std::vector<int8_t> factors;
-  std::vector<int32_t> addends;
+  LargeVector<int8_t> factors;
+  LargeVector<int32_t> addends;
   ZEMErrorCode_ code =
       RequireTable(HasScales(weight_scale_, 1) && HasScales(input_scale_, 1), *this, kTag);
   if (code == ZEM_OK) code = ReadWeights(weights, input_channel_cnt_, 0, factors, kTag);

@@ -1,11 +1,9 @@
 #include "tests/odd_host/failing_new.h"
 
-#include <dlfcn.h>
 #include <sys/mman.h>
 
 #include <algorithm>
 #include <atomic>
-#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -50,13 +48,6 @@ bool Fails(const void* caller, size_t size) {
   return true;
 }
 
-// The loader and the sanitizers don't bear it.
-bool FailsInLibrary(const void* caller, size_t size) {
-  Dl_info module;
-  return g_armed && dladdr(caller, &module) != 0 && std::strstr(module.dli_fname, "libzem_core") &&
-         Fails(caller, size);
-}
-
 void* Allocate(const void* caller, size_t size, std::align_val_t alignment = {}) {
   if (Fails(caller, size)) return nullptr;
   void* block = nullptr;
@@ -97,16 +88,3 @@ using zem::test::OrThrow;
 
 REPLACE(new, delete)
 REPLACE(new[], delete[])
-
-// The library takes tensors, scratch memory and textures from here.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-#define NEXT_CALLOC __interceptor_calloc
-#else
-#define NEXT_CALLOC __libc_calloc
-#endif
-extern "C" void* NEXT_CALLOC(size_t count, size_t size);
-extern "C" __attribute__((visibility("default"))) void* calloc(size_t count, size_t size) {
-  if (!zem::test::FailsInLibrary(CALLER, count * size)) return NEXT_CALLOC(count, size);
-  errno = ENOMEM;
-  return nullptr;
-}

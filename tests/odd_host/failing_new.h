@@ -1,6 +1,6 @@
 #pragma once
 
-// Replaces operator new in the whole process, and calloc for the library.
+// Replaces operator new in the whole process.
 //
 // Allocations are told apart by their place: who calls, how deep in its stack, for how many bytes,
 // and the same of the thread's allocation before. So a loop counts a few times, however many layers

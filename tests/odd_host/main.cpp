@@ -1,12 +1,17 @@
 #include <link.h>
+#include <pthread.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <vector>
 
 #include "tests/odd_host/failing_new.h"
 #include "tests/odd_host/session.h"
@@ -56,6 +61,68 @@ int FindThreadLocals() {
         return int{name.ends_with("libzem_core.so") && library->dlpi_tls_modid != 0};
       },
       nullptr);
+}
+
+struct Memory {
+  Memory() { std::ifstream("/proc/self/statm") >> size >> resident; }
+  int64_t size = 0, resident = 0;  // pages
+};
+constexpr int64_t kMegabyte = 1 << 20;
+
+// Once a host has freed a large block, its allocator keeps such blocks for the thread that frees
+// them.
+int EndLargeNetworks(const std::string& folder) {
+  Session(folder).Run();
+  ::operator delete(::operator new(31 * kMegabyte));
+  const Session session(folder, 2);
+  const Memory before;
+  const auto work = [](Session session) {
+    for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_AVX_NC4HW4}) {
+      session.mode = mode;
+      session.Run();
+    }
+  };
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 6; ++i) threads.emplace_back(work, session);
+  threads.clear();
+  const int64_t kept = (Memory().resident - before.resident) * sysconf(_SC_PAGESIZE) / kMegabyte;
+  if (kept > 60) std::fprintf(stderr, "ended networks keep %d MB\n", static_cast<int>(kept));
+  return kept > 60;
+}
+
+// Takes something from the process until the first error is logged, which must have these words.
+int RunShort(const std::string& folder, void (*limit)(bool),
+             const std::vector<std::string>& words) {
+  static std::string error;
+  static void (*limit_of)(bool);
+  limit_of = limit;
+  Session(folder).Run();
+  const Session session(folder, 6);
+  ZEMSetLogFuncSimple([](int level, const char* line) {
+    if (level < 3 || !error.empty()) return;
+    error = line;
+    limit_of(false);
+  });
+  limit(true);
+  session.Run(1);
+  const bool told = std::ranges::all_of(
+      words, [](const std::string& word) { return error.find(word) != error.npos; });
+  if (!told) std::fprintf(stderr, "the first error: %s\n", error.c_str());
+  return !told;
+}
+
+void LimitMemory(bool limited) {
+  const rlim_t left = Memory().size * sysconf(_SC_PAGESIZE) + 40 * kMegabyte;
+  const rlimit limit = {limited ? left : RLIM_INFINITY, RLIM_INFINITY};
+  setrlimit(RLIMIT_AS, &limit);
+}
+
+// No stack can be as large.
+void LimitThreads(bool limited) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, limited ? size_t{1} << 50 : 8 * kMegabyte);
+  pthread_setattr_default_np(&attributes);
 }
 
 // False when no place was left.
@@ -110,6 +177,12 @@ int main(int argc, char** argv) {
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
   if (habit == "finds-thread-locals") return FindThreadLocals();
+  if (habit == "ends-networks") return EndLargeNetworks(argv[2]);
+  if (habit == "short-of-memory") {
+    return RunShort(argv[2], LimitMemory, {"net.param", "net.bin", " 94"});
+  }
+  if (habit == "short-of-threads")
+    return RunShort(argv[2], LimitThreads, {"thread", "temporarily"});
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {

@@ -63,16 +63,36 @@ ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
 
 }  // namespace
 
-Session::Session(const std::string& folder)
+Session::Session(const std::string& folder, int large_layers)
     : description(folder + "/net.param"), weights(folder + "/net.bin") {
-  std::ofstream(description) << "5 0\nInput in 0 1 in\n"
-                                "Convolution sum 1 1 in summed 1 3 1 1 1 1 9\n"
-                                "ReLU rectify 1 1 summed rectified 0.5\n"
-                                "Deconvolution spread 1 1 rectified pairs 1 2 2 0 0 1 4\n"
-                                "Scale last 1 1 pairs out 1 1\n";
+  std::ofstream text(description), numbers(weights, std::ios::binary);
+  text << 5 + (large_layers > 0 ? large_layers + 2 : 0) << " 0\nInput in 0 1 in\n";
+  std::string blob = "in";
+  // A word of 0, and a kernel that holds a single 1. The file has holes, which read as zeros.
+  const auto pass_on = [&](int inputs, int outputs, int kernel) {
+    const std::string next = blob + "_";
+    const std::streamoff begin = numbers.tellp(), count = inputs * outputs * kernel * kernel;
+    text << "Convolution " << next << " 1 1 " << blob << ' ' << next << ' ' << outputs << ' '
+         << kernel << " 1 " << kernel / 2 << " 0 1 " << count << '\n';
+    const float one = 1, zero = 0;
+    numbers.seekp(begin + 4 * (1 + kernel * kernel / 2));
+    numbers.write(reinterpret_cast<const char*>(&one), 4);
+    numbers.seekp(begin + 4 * count);
+    numbers.write(reinterpret_cast<const char*>(&zero), 4);
+    blob = next;
+  };
+  constexpr int kWidth = 512;
+  if (large_layers > 0) pass_on(1, kWidth, 1);
+  for (int i = 0; i < large_layers; ++i) pass_on(kWidth, kWidth, 3);
+  if (large_layers > 0) pass_on(kWidth, 1, 1);
+  text << "Convolution sum 1 1 " << blob
+       << " summed 1 3 1 1 1 1 9\n"
+          "ReLU rectify 1 1 summed rectified 0.5\n"
+          "Deconvolution spread 1 1 rectified pairs 1 2 2 0 0 1 4\n"
+          "Scale last 1 1 pairs out 1 1\n";
   // A word of 0, kernel, bias; a word of 0, kernel; factor and addend.
   const float file[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, -60, 0, 1, 1, 2, 2, 2, 3};
-  std::ofstream(weights, std::ios::binary).write(reinterpret_cast<const char*>(file), sizeof(file));
+  numbers.write(reinterpret_cast<const char*>(file), sizeof(file));
 }
 
 void Session::Run(int failures_allowed) const {

@@ -12,7 +12,8 @@ namespace zem::test {
 struct Session {
   enum Kind { kPlain, kComplex, kScheduler };
 
-  explicit Session(const std::string& folder);  // writes the net there
+  // Writes the net there. The large layers pass on what they get, and hold 9 MB of weights each.
+  explicit Session(const std::string& folder, int large_layers = 0);
 
   // So many calls may fail. Each is then made again and must work. Releases must never fail.
   void Run(int failures_allowed = 0) const;

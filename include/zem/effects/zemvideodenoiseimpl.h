@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/effects/noise_estimator.h"
 #include "zem/effects/zemblurprocessing.h"
 #include "zem_core.h"
@@ -31,10 +32,10 @@ class ZEM_API ZEMVideoDenoiseImpl {
   int height() const { return height_; }
 
  private:
-  std::vector<float> estimate_;
-  std::vector<float> age_;
-  std::vector<float> variance_;
-  std::vector<uint8_t> previous_;
+  LargeVector<float> estimate_;
+  LargeVector<float> age_;
+  LargeVector<float> variance_;
+  LargeVector<uint8_t> previous_;
   std::vector<uint8_t> rows_;
   int width_ = 0;
   int height_ = 0;

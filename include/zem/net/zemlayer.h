@@ -9,6 +9,7 @@
 
 #include <json/forwards.h>
 
+#include "zem/core/large_vector.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zemtensor.h"
 #include "zem_core.h"
@@ -193,12 +194,12 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
 
   // Reads `count` elements into a new array that has `spare` more, which are 0. The array is only
   // made when the stream still holds that much: 9 and a log line otherwise.
-  template <typename T>
+  template <typename T, typename Allocator>
   static ZEMErrorCode_ ReadWeights(std::istream& stream, int64_t count, int spare,
-                                   std::vector<T>& array, LogPlace place) {
+                                   std::vector<T, Allocator>& array, LogPlace place) {
     const ZEMErrorCode_ code = CheckWeightsLeft(stream, count, sizeof(T), place);
     if (code != ZEM_OK) return code;
-    std::vector<T> made(count + spare);
+    std::vector<T, Allocator> made(count + spare);
     if (!stream.read(reinterpret_cast<char*>(made.data()), count * sizeof(T))) {
       return ZEM_MODEL_FILE_FAILED;
     }
@@ -208,7 +209,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   template <typename T>
   static ZEMErrorCode_ ReadWeights(std::istream& stream, int64_t count, int spare,
                                    std::shared_ptr<T>& array, LogPlace place) {
-    const auto made = std::make_shared<std::vector<T>>();
+    const auto made = std::make_shared<LargeVector<T>>();
     // One more, so that an array of none isn't null.
     const ZEMErrorCode_ code = ReadWeights(stream, count, spare + 1, *made, place);
     if (code == ZEM_OK) array = std::shared_ptr<T>(made, made->data());

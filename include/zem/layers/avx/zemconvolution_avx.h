@@ -26,6 +26,9 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
 
   ConvGeometry geometry() const;
 
+ protected:
+  void KeepWeight() const override;
+
  private:
   friend class ZEMDeconvolutionAVX;  // runs the kernel in parts
   struct Kept;
@@ -36,6 +39,7 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
   ConvAVXState StateFor(ZEMRTResource& rt, const ConvGeometry& geometry, int inputs);
   void RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   Merging& merging);
+  void DropWeight();
 
   std::unique_ptr<Kept> kept_;
 };

@@ -18,9 +18,9 @@ class ZEM_API ZEMLstmAVX2INT8 : public AvxStepsForm<ZEMLstmAVX2INT8, ZEMLstmINT8
  private:
   // As CodeMatrix has them.
   struct Packed {
-    Packed(const std::vector<int8_t>& panels, int64_t units, int columns);
+    Packed(const LargeVector<int8_t>& panels, int64_t units, int columns);
 
-    std::vector<int8_t> codes;
+    LargeVector<int8_t> codes;
     std::vector<int32_t> compensations;
   };
 

@@ -59,8 +59,14 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
   void set_group(int group) { group_ = group; }
   bool has_bias() const { return has_bias_; }
   void set_has_bias(bool has_bias) { has_bias_ = has_bias; }
-  float* weight() const { return weight_.get(); }
-  void set_weight(std::shared_ptr<float> weight) { weight_ = std::move(weight); }
+  float* weight() const {
+    KeepWeight();
+    return weight_.get();
+  }
+  void set_weight(std::shared_ptr<float> weight) {
+    weight_ = std::move(weight);
+    weight_reordered_ = false;
+  }
   int weight_data_size() const { return weight_data_size_; }
   void set_weight_data_size(int count) { weight_data_size_ = count; }
   float* bias() const { return bias_.get(); }
@@ -89,6 +95,8 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
   // elements, output channel by output channel.
   void SumProductsByGroup(const Window& window, const WindowGrid& grid, const float* weights,
                           const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) const;
+  // Makes weight_ again if it is null because weight_reordered_, and sees to it that it stays.
+  virtual void KeepWeight() const {}
 
   int output_channel_ = 0;
   int kernel_w_ = 0;
@@ -102,7 +110,8 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
   int dilate_y_ = 1;
   int group_ = 1;
   bool has_bias_ = false;
-  std::shared_ptr<float> weight_;
+  mutable std::shared_ptr<float> weight_;
+  bool weight_reordered_ = false;  // another form of the layer has it in an order of its own
   std::shared_ptr<float> reshape_ipt_;
   std::shared_ptr<float> bias_;
   int weight_data_size_ = 0;

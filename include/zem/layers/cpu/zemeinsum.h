@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemplanar.h"
 
 namespace zem {
@@ -69,8 +70,8 @@ class ZEM_API ZEMEinsum : public ZEMPlanarLayer {
   // `output` as in a Walk.
   Operand MakeOperand(const InputRule& rule, const Axes& input, const Axes& output) const;
 
-  std::array<std::vector<float>, 2> copies_;
-  std::vector<float> result_;
+  std::array<LargeVector<float>, 2> copies_;
+  LargeVector<float> result_;
 };
 
 }  // namespace zem

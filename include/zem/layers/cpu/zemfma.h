@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemsameshape.h"
 
 namespace zem {
@@ -18,8 +19,8 @@ class ZEM_API ZEMFma : public ZEMSameShapeLayer {
   void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) override;
 
   int total_ = 0;               // the length of both lists
-  std::vector<float> factors_;  // in the order of the elements, without padding
-  std::vector<float> addends_;
+  LargeVector<float> factors_;  // in the order of the elements, without padding
+  LargeVector<float> addends_;
 };
 
 }  // namespace zem

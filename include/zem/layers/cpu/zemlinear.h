@@ -12,6 +12,7 @@ namespace zem {
 // Compute or, with other weights, Forward.
 class ZEM_API ZEMLinear : public ZEMLayer {
  public:
+  ~ZEMLinear() override { DropWeights(); }
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
@@ -29,6 +30,7 @@ class ZEM_API ZEMLinear : public ZEMLayer {
 
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
+  void DropWeights();
   virtual LogPlace log_place() const;
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 

@@ -3,6 +3,7 @@
 #include <istream>
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemplanar.h"
 
 namespace zem {
@@ -19,8 +20,8 @@ struct RecurrentBiases {
 // unit, laid out by PanelIndex.
 template <typename T>
 struct RecurrentWeights : RecurrentBiases {
-  std::vector<T> input;
-  std::vector<T> recurrent;
+  LargeVector<T> input;
+  LargeVector<T> recurrent;
 };
 
 // The base of layers that carry a state from one time step to the next, and from one request to
@@ -50,7 +51,7 @@ class ZEM_API ZEMRecurrentLayer : public ZEMPlanarLayer {
 
  private:
   template <typename T>
-  ZEMErrorCode_ ReadMatrices(std::istream& stream, int gates, int columns, std::vector<T>& panels);
+  ZEMErrorCode_ ReadMatrices(std::istream& stream, int gates, int columns, LargeVector<T>& panels);
   ZEMErrorCode_ ReadBiases(std::istream& stream, int gates, std::vector<float>& rows);
 };
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
@@ -72,7 +73,7 @@ class ByteConvolution {
   std::unique_ptr<Planes> planes_;
   const ByteConvKernels* kernels_ = nullptr;  // that the rest was made for
   int fours_ = 0;                             // of input channels
-  std::vector<int8_t> weight_packed_;
+  LargeVector<int8_t> weight_packed_;
   std::vector<int> order_;  // of the steps of each tile
   std::vector<int> exact_;
   std::vector<int32_t> bias_adjusted_;

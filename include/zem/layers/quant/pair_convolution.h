@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "zem/core/large_vector.h"
 #include "zem/core/zembuff_proxy.h"
 
 namespace zem {
@@ -50,7 +51,7 @@ class PairConvolution {
   int groups_ = 1;
   int inputs_ = 0;  // channels of one group
   int outputs_ = 0;
-  std::vector<int32_t> weights_;  // by group, block of output channels, step, channel of the block
+  LargeVector<int32_t> weights_;  // by group, block of output channels, step, channel of the block
   std::vector<int32_t> bias_;     // by group and block
   std::vector<int64_t> offsets_;  // of the steps in the running request's strip
 };

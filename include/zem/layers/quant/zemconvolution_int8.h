@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemconvolution.h"
 #include "zem/layers/quant/byte_convolution.h"
 #include "zem/layers/quant/pair_convolution.h"
@@ -36,7 +37,7 @@ class ZEM_API ZEMConvolutionINT8 : public Int8Form<ZEMConvolution>, public Merge
                     Merging& merging);
 
   int input_channel_ = 0;            // of all groups
-  std::vector<int8_t> weight_int8_;  // in the order of the file
+  LargeVector<int8_t> weight_int8_;  // in the order of the file
   std::vector<int32_t> bias_int32_;  // zeros for a layer without biases
   std::vector<float> divisors_;      // of each output channel: its weights' scale times the input's
   PairConvolution core_;

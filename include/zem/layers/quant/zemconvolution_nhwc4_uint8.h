@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemconvolution.h"
 #include "zem/layers/quant/pair_convolution.h"
 #include "zem/layers/quant/uint8_form.h"
@@ -26,7 +27,7 @@ class ZEM_API ZEMConvolutionNhwc4UInt8 : public Uint8Form<ZEMConvolution> {
   int32_t least_sum_ = INT32_MIN;  // 0 makes a ReLU
   int input_channel_ = 0;
   ConvKind conv_kind_ = kOtherKind;
-  std::vector<int8_t> weight_int8_;  // in the order of the file
+  LargeVector<int8_t> weight_int8_;  // in the order of the file
   // Of each output channel, padded with zeros to a multiple of 8.
   std::vector<int32_t> bias_int32_;
   std::vector<float> requant_scale_;

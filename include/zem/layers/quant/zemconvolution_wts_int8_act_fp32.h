@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemconvolution.h"
 
 namespace zem {
@@ -20,7 +21,7 @@ class ZEM_API ZEMConvolutionWtsInt8ActFp32 : public ZEMConvolution {
   // All is checked and prepared; `in` has its border.
   void ComputeFromCodes(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
-  std::vector<int8_t> weight_int8_;  // in the order of the file, and kSpareWeights
+  LargeVector<int8_t> weight_int8_;  // in the order of the file, and kSpareWeights
 
  private:
   // The same bits by the AVX convolution's dense kernel, which multiplies and adds apart.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/large_vector.h"
 #include "zem/layers/cpu/zemlinear.h"
 #include "zem/layers/quant/zemlayer_int8.h"
 
@@ -26,7 +27,7 @@ class ZEM_API ZEMLinearINT8 : public Int8Form<ZEMLinear> {
   virtual void ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
                             const ZEMBuffInt8Proxy& out);
 
-  std::vector<int8_t> weight_int8_;  // a row for each output
+  LargeVector<int8_t> weight_int8_;  // a row for each output
   std::vector<int32_t> bias_int32_;  // for static nets; dynamic ones add bias_
 
  private:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/large_vector.h"
 #include "zem/core/zembuff_proxy.h"
 #include "zem/layers/cpu/zemlinear.h"
 
@@ -25,7 +26,7 @@ class ZEM_API ZEMLinearWtsInt8ActFp32 : public ZEMLinear {
   virtual void ComputeFromCodes(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in,
                                 const ZEMBuffFp32Proxy& out);
 
-  std::vector<int8_t> weight_int8_;  // a row for each output
+  LargeVector<int8_t> weight_int8_;  // a row for each output
 };
 
 }  // namespace zem

@@ -42,7 +42,7 @@ class ZEM_API ZEMLstmINT8 : public Int8Form<ZEMLstm> {
  private:
   float WeightScale(size_t unit, bool recurrent) const;
   ZEMErrorCode_ ReadCodes(std::istream& weights, RecurrentWeights<int8_t>& codes);
-  std::vector<int8_t> QuantizePanels(const std::vector<float>& panels, int columns,
+  LargeVector<int8_t> QuantizePanels(const LargeVector<float>& panels, int columns,
                                      bool recurrent) const;
 
   std::vector<int16_t> operand_;  // the codes that a matrix is multiplying
