@@ -79,6 +79,7 @@ CpuFeatures FeaturesOf(const CpuRegisters& r) {
       .avx512cd = avx512 && bit(r.ebx7, 28),
       .avx_vnni = avx && bit(r.eax7_1, 4),
       .avx512_vnni = avx512 && bit(r.ebx7, 30) && bit(r.ecx7, 11),
+      .avx512_vbmi = avx512 && bit(r.ecx7, 1),
   };
 }
 

@@ -19,6 +19,7 @@ struct CpuFeatures {
   bool mmx, sse, sse2, sse3, ssse3, sse41, sse42, avx, avx2, fma;
   bool avx512f, avx512pf, avx512er, avx512cd;
   bool avx_vnni, avx512_vnni;  // dot products of bytes; the latter with the other byte instructions
+  bool avx512_vbmi;            // tables of bytes
 };
 
 CpuRegisters ReadCpuRegisters();

@@ -20,4 +20,8 @@ enum class Conversion {
 const char* ConversionTypeName(Conversion conversion);  // the layer_type() of such a node
 std::shared_ptr<ZEMLayer> MakeConversionNode(Conversion conversion);
 
+// What a plain layer that only moves elements becomes where all its neighbours compute in uint8:
+// the same on codes, without these nodes. Null for other layers.
+std::shared_ptr<ZEMLayer> MakeUint8MoveLayer(const ZEMLayer& plain);
+
 }  // namespace zem

@@ -166,6 +166,39 @@ void FenceFp32Layers(const QuantFormat& format, int& dequant_number, int& quant_
   }
 }
 
+// Layers that only move elements stay with codes where nobody else needs their floats. Each gets
+// the numbers that the nodes around it would have had.
+void LeaveMovesToUint8(const QuantFormat& format, const Names& outputs, Layers& layers) {
+  std::vector<std::pair<Layer*, Layer>> replaced;
+  for (Layer& layer : layers) {
+    const auto needs_floats = [&](const std::string& output) {
+      return std::ranges::count(outputs, output) > 0 ||
+             std::ranges::any_of(layers, [&](const Layer& reader) {
+               return reader->IsConsumer(output) && !format.computes_in(*reader);
+             });
+    };
+    if (format.computes_in(*layer) || std::ranges::any_of(layer->output_blobs(), needs_floats))
+      continue;
+    std::vector<float> scales;
+    std::vector<uint8_t> zero_points;
+    for (const std::string& input : layer->input_blobs()) {
+      const Layer producer = FirstProducer(layers, input, format.computes_in);
+      if (!producer || producer->output_uint8_zero_point().empty()) break;
+      scales.push_back(producer->OutputScaleOf(input));
+      zero_points.push_back(producer->OutputZeroPointOf(input));
+    }
+    if (scales.empty() || scales.size() < layer->input_blobs().size()) continue;
+    const Layer moves = MakeUint8MoveLayer(*layer);
+    if (!moves) continue;
+    moves->set_input_scale(std::move(scales));
+    moves->set_input_uint8_zero_point(std::move(zero_points));
+    replaced.emplace_back(&layer, moves);
+  }
+  // Only now, so that none of them counts as one that computes in codes: between two of them there
+  // is no rounding.
+  for (auto& [layer, moves] : replaced) *layer = std::move(moves);
+}
+
 bool ComputesInInt8(const ZEMLayer& layer) {
   return layer.is_int8_layer() && layer.layer_type() != ConversionTypeName(Conversion::kInt8ToFp32);
 }
@@ -309,6 +342,7 @@ ZEMErrorCode_ ZEMNetParse::AddQuantNode4U8(const Names& input_names, const Names
           MakeNode(Conversion::kUint8ToFp32Nhwc, quantised, quantised, output, *producer));
     }
   }
+  LeaveMovesToUint8(uint8, output_names, layers);
   int dequant_number = 0;
   int quant_number = 0;
   if (output_data_type == ZEM_FP32) {

@@ -42,6 +42,20 @@ TEST(QuantNets, DoSoWithAvx2) {
   }
 }
 
+TEST(QuantNets, MergingChangesNoCode) {
+  const auto check = [](std::initializer_list<ZEMRunningMode_> modes) {
+    for (const ZEMRunningMode_ mode : modes) CheckThatMergingChangesNoCode(mode);
+  };
+  if (UseAvx2()) {
+    WithEachVectorType([&](const char* name) {
+      SCOPED_TRACE(name);
+      check({kInt8, ZEMRUNNINGMODE_AVX2_INT8, ZEMRUNNINGMODE_QAT_AVX2_UINT8});
+    });
+  }
+  const RuledOut plain_roads({ZEMRUNNINGMODE_AVX});
+  check({kInt8, kUint8});
+}
+
 TEST(QuantNets, Int8LstmFollowsItsOriginal) {
   for (const char* method : {"per_channel", "per_tensor", ""}) {
     for (const bool dynamic : {false, true}) {

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/avx_support.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 
@@ -335,6 +336,51 @@ void CheckPictureNets(ZEMRunningMode_ mode) {
           CheckPictureNet(ctx, net, ranges, pictures[size], expected[size], limit);
         }
       }
+    }
+  }
+}
+
+void CheckThatMergingChangesNoCode(ZEMRunningMode_ mode) {
+  const bool uint8 = IsUint8RunningMode(mode);
+  std::vector<Step> steps = {{"Input", "x"},
+                             Convolution("first", "x", 3, 7),
+                             {"ReLU", "cut", {"first"}, "0"},
+                             Convolution("second", "cut", 7, 7),
+                             {"HSwish", "swish", {"second"}},
+                             Convolution("third", "swish", 7, 9),
+                             {"Power", "half", {"third"}, "1 0.5 0"},
+                             Convolution("fourth", "half", 9, 7),
+                             {"Sigmoid", "soft", {"fourth"}},
+                             {"Tanh", "softer", {"soft"}, "0 0 0"},
+                             {"Eltwise", "sum", {"softer", "swish"}, "1 0"},
+                             {"Concat", "joined", {"sum", "cut"}},
+                             Convolution("fifth", "joined", 14, 20),
+                             {"NearestUnsampling", "large", {"fifth"}, "2"},
+                             Convolution("sixth", "large", 20, 12),
+                             {"Pooling", "pooled", {"sixth"}, "0 3 2 1 0"}};
+  if (uint8) steps.push_back({"PixelShuffle", "shuffled", {"pooled"}, "2"});
+  // Rows that no vector divides, and enough of them for several bands.
+  const std::vector<Blob> pictures = SmoothPictures(61, 107);
+  Net original = AllBlobs(steps, TextOf(steps));
+  for (const Step& step : steps) original.weights += FloatsOf(step);
+  Ranges ranges;
+  Calibrate(original, pictures, ranges);
+  // Half of an odd code is a tie, which the ends of rows may round otherwise.
+  ranges["third"] = ranges["half"] = {-127 / 32.0f, 127 / 32.0f};
+  Net merged = {"", {"x"}, {steps.back().name}, "", mode};
+  uint8 ? MakeUint8(steps, ranges, merged) : MakeInt8(steps, ranges, merged);
+  Net apart = merged;
+  for (const Step& step : steps) {
+    if (step.name != "x" && step.name != steps.back().name && !(uint8 && step.name == "first"))
+      apart.outputs.push_back(step.name);
+  }
+  const Blob expected = OutputOf(apart, {pictures[0]});
+  for (const bool inplace : {false, true}) {
+    merged.inplace = inplace;
+    for (const int threads : {1, 3}) {
+      SCOPED_TRACE(testing::Message()
+                   << "mode " << mode << ", in place " << inplace << ", threads " << threads);
+      ExpectBlob(expected, OutputOf(merged, {pictures[0]}, threads), 0);
     }
   }
 }

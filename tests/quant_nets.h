@@ -11,6 +11,11 @@ namespace zem::test {
 // host.
 void CheckPictureNets(ZEMRunningMode_ mode);
 
+// Every step that merges with its neighbours, with its output read by nobody else, against the same
+// net with all blobs as outputs, where none does: the same bits, in place and not, on any number of
+// threads.
+void CheckThatMergingChangesNoCode(ZEMRunningMode_ mode);
+
 // One recurrent layer, or one between two linear layers.
 struct SequenceNet {
   ZEMRunningMode_ mode;

@@ -31,7 +31,7 @@ class ZEMPadLayer::BorderedCodes final : public DequantisedRows {
     });
   }
 
-  float scale() const override { return before_->scale(); }
+  bool QuantiseWith(float scale) const override { return before_->QuantiseWith(scale); }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t* scratch) const override {
     Fill(first, out, [&](int row, const ZEMBuffInt8Proxy& inside) {

@@ -31,15 +31,27 @@ inline void WriteCodes(ZEMRTResource& rt, const ZEMLayer& layer, const CodeRows&
   });
 }
 
-// Rows of floats that stand for codes of one scale: Quantize with that scale would only give the
-// codes back, so whoever wants these takes them as they are. They need no scratch memory.
+// Rows of floats that were codes, each of which has become one float: whoever wants codes again
+// needn't have the floats. They need no scratch memory.
 class DequantisedRows : public CodeRows {
  public:
-  virtual float scale() const = 0;
+  // Whether MakeCodes gives, from now on, what Quantize would make of the floats with this scale.
+  virtual bool QuantiseWith(float scale) const = 0;
   int64_t CodeScratch(int) const override { return 0; }
 
  protected:
   ~DequantisedRows() = default;
+};
+
+// The same of pixels of uint8 codes.
+class DequantisedPixels : public RowMaker {
+ public:
+  virtual void QuantiseWith(float step, uint8_t zero_point) const = 0;
+  // Rows of all pictures.
+  virtual void MakeCodes(Band rows, const ZEMBuffNhwc4UInt8Proxy& out) const = 0;
+
+ protected:
+  ~DequantisedPixels() = default;
 };
 
 }  // namespace zem

@@ -12,6 +12,12 @@ bool HasScales(const std::vector<float>& scales, size_t count) {
          std::all_of(scales.begin(), scales.begin() + count, [](float s) { return s != 0; });
 }
 
+bool HasUint8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs) {
+  return layer.input_uint8_zero_point().size() >= inputs &&
+         layer.output_uint8_zero_point().size() >= outputs &&
+         HasScales(layer.input_scale(), inputs) && HasScales(layer.output_scale(), outputs);
+}
+
 ZEMErrorCode_ RequireTable(bool complete, const ZEMLayer& layer, const LogPlace& place) {
   if (complete) return ZEM_OK;
   ZEM_LOG_AT(kLogError, place, "the table lacks a scale or zero point, layer name:%s",
@@ -28,10 +34,7 @@ ZEMErrorCode_ RequireInt8Scales(const ZEMLayer& layer, size_t inputs, size_t out
 
 ZEMErrorCode_ RequireUint8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs,
                                  const LogPlace& place) {
-  const bool has_zeros = layer.input_uint8_zero_point().size() >= inputs &&
-                         layer.output_uint8_zero_point().size() >= outputs;
-  return has_zeros ? RequireInt8Scales(layer, inputs, outputs, place)
-                   : RequireTable(false, layer, place);
+  return RequireTable(HasUint8Scales(layer, inputs, outputs), layer, place);
 }
 
 ZEMErrorCode_ UpdateScales(ZEMLayer& layer, const LogPlace& place) {

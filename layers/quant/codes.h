@@ -97,6 +97,8 @@ inline ZEMBuffInt8Proxy PlaneOf(ZEMBuffInt8Proxy view, int plane) {
 
 // Whether there are `count` scales that one can divide by.
 bool HasScales(const std::vector<float>& scales, size_t count);
+// Of the first inputs and outputs, with their zero points.
+bool HasUint8Scales(const ZEMLayer& layer, size_t inputs, size_t outputs);
 
 // 12 and a log line unless the table has given what the layer needs.
 ZEMErrorCode_ RequireTable(bool complete, const ZEMLayer& layer, const LogPlace& place);

@@ -1,7 +1,13 @@
 #include "net/conversion_nodes.h"
 
+#include <typeinfo>
+
 #include "net/layer_table.h"
+#include "zem/layers/avx/zemconcat_avx.h"
+#include "zem/layers/avx/zemnearestupsample_avx.h"
+#include "zem/layers/quant/zemconcat_nhwc4_uint8.h"
 #include "zem/layers/quant/zemdequant.h"
+#include "zem/layers/quant/zemnearestupsample_nhwc4_uint8.h"
 #include "zem/layers/quant/zemquant.h"
 
 namespace zem {
@@ -35,6 +41,20 @@ std::shared_ptr<ZEMLayer> MakeConversionNode(Conversion conversion) {
   layer->set_layer_type(node.type);
   layer->set_least_blobs(1, 1);
   return layer;
+}
+
+std::shared_ptr<ZEMLayer> MakeUint8MoveLayer(const ZEMLayer& plain) {
+  // Classes that derive from these may compute anything.
+  const std::type_info& type = typeid(plain);
+  if (type == typeid(ZEMConcat) || type == typeid(ZEMConcatAVX)) {
+    const auto moves = std::make_shared<ZEMConcatNhwc4UInt8>(static_cast<const ZEMConcat&>(plain));
+    return moves->fits() ? moves : nullptr;
+  }
+  if (type == typeid(ZEMNearestUpsample) || type == typeid(ZEMNearestUpsampleAVX)) {
+    return std::make_shared<ZEMNearestUpsampleNhwc4UInt8>(
+        static_cast<const ZEMNearestUpsample&>(plain));
+  }
+  return nullptr;
 }
 
 }  // namespace zem

@@ -1,6 +1,6 @@
 #include "zem/layers/quant/zemeltwise_int8.h"
 
-#include "layers/avx/kernels/byte_layers.h"
+#include "layers/avx/kernels/code_steps.h"
 #include "layers/quant/codes.h"
 #include "net/open_buffs.h"
 #include "zem/config/instruction_sets.h"
@@ -43,8 +43,9 @@ ZEMErrorCode_ ZEMEltwiseINT8::CombineCodes(const std::shared_ptr<ZEMRTResource>&
                                {CoefficientOf(0), CoefficientOf(1)},
                                output_scale_[0]};
   const ZEMBuffInt8Proxy to = Int8View(*out);
-  ForCodeRows(*rt, *this, to,
-              [&](Band rows) { CombineCodesAVX2(formula, Int8View(*a), Int8View(*b), to, rows); });
+  ForCodeRows(*rt, *this, to, [&](Band rows) {
+    CodeStepKernels::Get().combine(formula, Int8View(*a), Int8View(*b), to, rows);
+  });
   return ZEM_OK;
 }
 

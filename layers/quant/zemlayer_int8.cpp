@@ -107,6 +107,10 @@ ZEMErrorCode_ ZEMLayerINT8::LeaveFp32(ZEMLayer& layer, ZEMRTResource& rt,
 
 void CodeTable::Fill(const float* values, float scale) {
   for (int i = 0; i < kSize; ++i) codes_[i] = SaturateRoundToInt8(scale * values[i]);
+  FindLimits();
+}
+
+void CodeTable::FindLimits() {
   limits_ = {codes_[128], codes_[127]};
   only_limits_ = limits_.least <= limits_.most;
   for (int code = -128; only_limits_ && code < 128; ++code)
@@ -114,16 +118,32 @@ void CodeTable::Fill(const float* values, float scale) {
 }
 
 void CodeTable::Map(const int8_t* in, int8_t* out, int64_t count) const {
-  int64_t i = 0;
-  if (count >= kCodesAtOnce && UseAvx2()) {
-    i = count / kCodesAtOnce * kCodesAtOnce;
-    if (only_limits_) {
-      LimitCodesAVX2(in, out, i, limits_);
-    } else {
-      LookUpCodesAVX2(codes_.data(), in, out, i);
-    }
+  MapRows({in, out, 0, 0, 1, count});
+}
+
+void CodeTable::MapRows(const CodeRun& run) const {
+  const auto map = [&](int64_t first, int64_t count) {
+    CodeRun part = run;
+    part.in += first;
+    part.out += first;
+    part.count = count;
+    if (!only_limits_) return CodeStepKernels::Get().look_up(codes_.data(), part);
+    for (int64_t y = 0; y < run.rows; ++y)
+      LimitCodesAVX2(part.in + y * run.in_row, part.out + y * run.out_row, count, limits_);
+  };
+  int64_t done = 0;
+  if (run.count >= kCodesAtOnce && UseAvx2()) {
+    done = run.count / kCodesAtOnce * kCodesAtOnce;
+    map(0, done);
+    if (done == run.count) return;
+    // The last codes can be mapped twice where they are still there.
+    if (run.in != run.out) return map(run.count - kCodesAtOnce, kCodesAtOnce);
   }
-  for (; i < count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
+  for (int64_t y = 0; y < run.rows; ++y) {
+    const int8_t* in = run.in + y * run.in_row;
+    int8_t* out = run.out + y * run.out_row;
+    for (int64_t i = done; i < run.count; ++i) out[i] = codes_[static_cast<uint8_t>(in[i])];
+  }
 }
 
 void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,

@@ -20,8 +20,14 @@ ZEMErrorCode_ ZEMPixelShuffleNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> 
       GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_NHWC4_UINT8, inputs, outputs, in, out);
   if (code != ZEM_OK)
     ZEM_LOG_AT(kLogError, log_place(), "generate bot data failed, layer_name:%s", name_.c_str());
-  if (code == ZEM_OK && !shape_only) ShuffleCodes(Uint8View(*in), Uint8View(*out));
-  return code;
+  if (code != ZEM_OK || shape_only) return code;
+  const ZEMBuffNhwc4UInt8Proxy from = Uint8View(*in), to = Uint8View(*out);
+  ForCodeRows(*rt, *this, from, [&](Band rows) {
+    const Band written = {group_ * rows.first, group_ * rows.end};
+    for (int picture = 0; picture < from.n; ++picture)
+      ShuffleCodes(RowsOf(from, picture, rows), RowsOf(to, picture, written));
+  });
+  return ZEM_OK;
 }
 
 void ZEMPixelShuffleNhwc4UInt8::ShuffleCodes(const ZEMBuffNhwc4UInt8Proxy& in,

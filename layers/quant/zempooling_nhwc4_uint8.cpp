@@ -38,8 +38,10 @@ ZEMErrorCode_ ZEMPoolingNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, b
     code = GenerateOutputBlobDataForSameShape(rt, shape_only, ZEM_NHWC4_UINT8, inputs, outputs, in,
                                               out);
   if (code != ZEM_OK) ZEM_LOG_AT(kLogError, log_place(), "generate data failed, ret:%d", code);
-  if (code == ZEM_OK && !shape_only) PoolCodes(Uint8View(*in), Uint8View(*out));
-  return code;
+  if (code != ZEM_OK || shape_only) return code;
+  const ZEMBuffNhwc4UInt8Proxy to = Uint8View(*out);
+  ForCodeRows(*rt, *this, to, [&](Band rows) { PoolCodes(Uint8View(*in), to, rows); });
+  return ZEM_OK;
 }
 
 int64_t ZEMPoolingNhwc4UInt8::TopOf(const ZEMBuffProxy& in, const ZEMBuffProxy& out) const {
@@ -51,12 +53,12 @@ int64_t ZEMPoolingNhwc4UInt8::LeftOf(const ZEMBuffProxy& in, const ZEMBuffProxy&
 }
 
 void ZEMPoolingNhwc4UInt8::PoolCodes(const ZEMBuffNhwc4UInt8Proxy& in,
-                                     const ZEMBuffNhwc4UInt8Proxy& out) {
+                                     const ZEMBuffNhwc4UInt8Proxy& out, Band rows) const {
   const int64_t top = TopOf(in, out);
   const int64_t left = LeftOf(in, out);
   const int64_t pixel = out.pixel_stride;
   for (int b = 0; b < out.n; ++b) {
-    for (int64_t oy = 0; oy < out.h; ++oy) {
+    for (int64_t oy = rows.first; oy < rows.end; ++oy) {
       uint8_t* row = out.data + b * out.batch_stride + oy * out.row_stride;
       std::fill_n(row, out.row_stride, 0);
       const int64_t y0 = oy * stride_h_ - top;

@@ -2,6 +2,7 @@
 
 #include "layers/quant/code_rows.h"
 #include "layers/quant/node_steps.h"
+#include "zem/layers/cpu/zempointwise.h"
 #include "zem/layers/quant/zemquantize.h"
 
 namespace zem {
@@ -46,13 +47,14 @@ ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_on
 
 bool ZEMQuant::may_make_rows() const {
   std::shared_ptr<ZEMLayer> producer;
-  return may_take_rows() && FindProducer(0, producer) == ZEM_OK && producer->layer_type() == "Pad";
+  return may_take_rows() && FindProducer(0, producer) == ZEM_OK &&
+         (producer->layer_type() == "Pad" || dynamic_cast<ZEMActivationLayer*>(producer.get()));
 }
 
 ZEMErrorCode_ ZEMQuant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                                       Tensors& outputs, Merging& merging) {
   const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
-  if (!codes || !HasScales(input_scale_, 1) || codes->scale() != input_scale_[0]) {
+  if (!codes || !HasScales(input_scale_, 1) || !codes->QuantiseWith(input_scale_[0])) {
     WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
     return Forward(rt, false, inputs, outputs);
   }
@@ -98,6 +100,23 @@ ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::Forward(std::shared_ptr<ZEMRTResou
     StaticQuantize_NCHW_FP32_To_NHWC4_UInt8(RowsOf(from, rows), RowsOf(to, rows),
                                             input_uint8_zero_point_[0], input_scale_[0]);
   });
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMQuant_NCHW_FP32_To_NHWC4_U8::ForwardMerged(
+    const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs, Tensors& outputs, Merging& merging) {
+  const auto* const codes = dynamic_cast<const DequantisedPixels*>(merging.before);
+  if (!codes || !HasUint8Scales(*this, 1, 0)) {
+    WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+    return Forward(rt, false, inputs, outputs);
+  }
+  std::shared_ptr<ZEMBuff> unwritten;
+  std::shared_ptr<ZEMBuff> out;
+  const ZEMErrorCode_ code = PrepareNode(*this, rt, false, inputs, outputs, unwritten, out, kTag);
+  if (code != ZEM_OK) return code;
+  const ZEMBuffNhwc4UInt8Proxy to = Uint8View(*out);
+  codes->QuantiseWith(input_scale_[0], input_uint8_zero_point_[0]);
+  ForCodeRows(*rt, *this, to, [&](Band rows) { codes->MakeCodes(rows, to); });
   return ZEM_OK;
 }
 

@@ -29,41 +29,6 @@ ZEM_ALWAYS_INLINE __m128i LoadEight(const void* bytes) {
   return _mm_loadl_epi64(static_cast<const __m128i*>(bytes));
 }
 
-// An input of a sum, in steps of the output.
-struct Addend {
-  Addend(const ZEMBuffNhwc4UInt8Proxy& in, const ZEMBuffNhwc4UInt8Proxy& out)
-      : zero_point(in.zero_point), ratio(in.scale / out.scale) {}
-
-  ZEM_ALWAYS_INLINE float Of(int code) const { return (code - zero_point) * ratio; }
-  ZEM_ALWAYS_INLINE __m256 Of(__m128i codes) const {
-    return Bytes8::ToFloats(Ints(_mm256_cvtepu8_epi32(codes)) - zero_point) * ratio;
-  }
-
-  int zero_point;
-  float ratio;
-};
-
-// kVectors x 8 codes, of value(first).
-template <int kVectors, class Value>
-ZEM_ALWAYS_INLINE __m256i Uint8Codes(int64_t first, int zero_point, const Value& value) {
-  Ints rounded[4] = {};
-#pragma GCC unroll 4
-  for (int i = 0; i < kVectors; ++i)
-    rounded[i] = Bytes8::RoundToEven(Bytes8::AtMost(value(first + 8 * i), 512));
-  return Bytes8::ByVector(Bytes8::PackUnsigned(rounded, zero_point));
-}
-
-// As many whole eights as there are in `count`; answers their codes.
-template <class Value>
-ZEM_ALWAYS_INLINE int64_t StoreEights(int64_t count, int zero_point, uint8_t* to,
-                                      const Value& value) {
-  int64_t i = 0;
-  for (; i + 32 <= count; i += 32) Bytes8::Store(to + i, Uint8Codes<4>(i, zero_point, value));
-  for (; i + 8 <= count; i += 8)
-    Bytes8::StorePart<1>(to + i, Uint8Codes<1>(i, zero_point, value), 0);
-  return i;
-}
-
 // Four outputs x kRows rows share what they load.
 template <int kRows>
 ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inputs, int first,
@@ -100,49 +65,6 @@ ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inpu
   }
 }
 
-// A row of an int8 input as floats: whole eights by the reciprocal, the rest by division.
-struct FloatRow {
-  FloatRow(const int8_t* codes, bool repeated, float scale, int64_t width)
-      : codes(codes), step(!repeated), eights(width / 8 * 8), scale(scale), reciprocal(1 / scale) {}
-
-  ZEM_ALWAYS_INLINE float At(int64_t i) const {
-    return step && i < eights ? codes[i] * reciprocal : codes[i * step] / scale;
-  }
-  ZEM_ALWAYS_INLINE __m256 EightAt(int64_t i) const {
-    if (!step) return _mm256_set1_ps(codes[0] / scale);
-    return _mm256_cvtepi32_ps(_mm256_cvtepi8_epi32(LoadEight(codes + i))) * reciprocal;
-  }
-
-  const int8_t* codes;
-  int64_t step, eights;
-  float scale, reciprocal;
-};
-
-template <class Formula>
-ZEM_ALWAYS_INLINE void CombineRow(const FloatRow& a, const FloatRow& b, int8_t* out, int64_t width,
-                                  float scale, const Formula& formula) {
-  int64_t i = 0;
-  const auto store = [&](auto vectors) __attribute__((always_inline)) {
-    Ints rounded[4] = {};
-#pragma GCC unroll 4
-    for (int v = 0; v < 4; ++v) {
-      if (v >= vectors) continue;
-      const __m256 value = formula(a.EightAt(i + 8 * v), b.EightAt(i + 8 * v));
-      rounded[v] = Bytes8::RoundToEven(Bytes8::AtMost(value * scale, 127));
-    }
-    const __m256i codes = Bytes8::ByVector(Bytes8::PackSigned(rounded));
-    if constexpr (vectors == 4) {
-      Bytes8::Store(out + i, codes);
-    } else {
-      Bytes8::StorePart<2>(out + i, codes, 0);
-    }
-    i += 8 * vectors;
-  };
-  while (i + 32 <= width) store(std::integral_constant<int, 4>());
-  if (i + 16 <= width) store(std::integral_constant<int, 2>());
-  for (; i < width; ++i) out[i] = SaturateRoundToInt8(scale * formula(a.At(i), b.At(i)));
-}
-
 }  // namespace
 
 void SumPairRowAVX2(const PairRow& row) { SumPairRow<Avx2Pairs, 3>(row); }
@@ -162,64 +84,12 @@ void RoundPairRowAVX2(const int32_t* sums, int64_t width, float scale, float div
   }
 }
 
-// A shuffle looks up 16 codes, and gives 0 for negative places. So what the table changes from one
-// 16 to the next is added wherever a code lies beyond, first for codes from 0 on, then from -128
-// on.
-void LookUpCodesAVX2(const int8_t* table, const int8_t* in, int8_t* out, int64_t count) {
-  __m256i changes[16];
-  for (int i = 0; i < 16; ++i) {
-    const __m128i own = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table) + i);
-    const __m128i last = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table) + i - (i % 8 > 0));
-    changes[i] = _mm256_broadcastsi128_si256(i % 8 > 0 ? _mm_xor_si128(own, last) : own);
-  }
-  for (int64_t i = 0; i < count; i += kCodesAtOnce) {
-    const __m256i codes = __m256i(Bytes8::Load(in + i));
-    __m256i mapped = {};
-#pragma GCC unroll 2
-    for (int half = 0; half < 2; ++half) {
-      __m256i places = half ? _mm256_xor_si256(codes, _mm256_set1_epi8(-128)) : codes;
-#pragma GCC unroll 8
-      for (int k = 0; k < 8; ++k) {
-        mapped = _mm256_xor_si256(mapped, _mm256_shuffle_epi8(changes[8 * half + k], places));
-        places = _mm256_subs_epi8(places, _mm256_set1_epi8(16));
-      }
-    }
-    Bytes8::Store(out + i, mapped);
-  }
-}
-
 void LimitCodesAVX2(const int8_t* in, int8_t* out, int64_t count, const CodeLimits& limits) {
   const __m256i most = _mm256_set1_epi8(limits.most);
   const int8_t least = limits.least;
   for (int64_t i = 0; i < count; i += kCodesAtOnce) {
     const __m256i codes = _mm256_min_epi8(__m256i(Bytes8::Load(in + i)), most);
     Bytes8::Store(out + i, Bytes8::AtLeast(codes, least));
-  }
-}
-
-void CombineCodesAVX2(const CodeFormula& formula, const ZEMBuffInt8Proxy& a,
-                      const ZEMBuffInt8Proxy& b, const ZEMBuffInt8Proxy& out, Band rows) {
-  const float first = formula.factors[0], second = formula.factors[1];
-  const auto row = [&](const ZEMBuffInt8Proxy& in, int which, int64_t n, int64_t c, int64_t y) {
-    const int8_t* codes = in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
-                          (in.h > 1 ? y * in.row_stride : 0);
-    return FloatRow(codes, in.w < out.w, formula.scales[which], in.w);
-  };
-  for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
-    const int64_t n = plane / out.c, c = plane % out.c;
-    for (int64_t y = rows.first; y < rows.end; ++y) {
-      const FloatRow x = row(a, 0, n, c, y), z = row(b, 1, n, c, y);
-      int8_t* to = out.data + n * out.batch_stride + c * out.plane_stride + y * out.row_stride;
-      if (formula.type == CodeFormula::kProduct) {
-        CombineRow(x, z, to, out.w, formula.out_scale, [=](auto x, auto z) { return x * z; });
-      } else if (formula.type == CodeFormula::kSum) {
-        CombineRow(x, z, to, out.w, formula.out_scale,
-                   [=](auto x, auto z) { return second * z + first * x; });
-      } else {
-        CombineRow(x, z, to, out.w, formula.out_scale,
-                   [=](auto x, auto z) { return x > z ? x : z; });
-      }
-    }
   }
 }
 
@@ -292,33 +162,6 @@ void ExpandRowsInFoursAVX2(const int8_t* codes, int rows, int64_t columns, const
 #pragma GCC unroll 4
       for (int r = 0; r < 4; ++r) *packed++ = from[r][i] * scale[r];
     }
-  }
-}
-
-void EltwiseAddNhwc4UInt8KernelAVX2(const ZEMBuffNhwc4UInt8Proxy& a,
-                                    const ZEMBuffNhwc4UInt8Proxy& b,
-                                    const ZEMBuffNhwc4UInt8Proxy& out, bool broadcast) {
-  const Addend first(a, out), second(b, out);
-  const int zero_point = out.zero_point;
-  const int64_t size = int64_t{out.n} * out.h * out.row_stride, pixel = out.pixel_stride;
-  const uint8_t *from_a = a.data, *from_b = b.data;
-  uint8_t* to = out.data;
-  if (!broadcast) {
-    int64_t i = StoreEights(size, zero_point, to, [=](int64_t at) {
-      return second.Of(LoadEight(from_b + at)) + first.Of(LoadEight(from_a + at));
-    });
-    for (; i < size; ++i)
-      to[i] = SaturateRoundToUInt8(zero_point + (second.Of(from_b[i]) + first.Of(from_a[i])));
-    return;
-  }
-  for (const uint8_t* end = to + size; to < end; from_a += 4, from_b += pixel, to += pixel) {
-    const float repeated = first.Of(*from_a);
-    const int64_t done = StoreEights(pixel, zero_point, to, [=](int64_t at) {
-      return second.Of(LoadEight(from_b + at)) + repeated;
-    });
-    if (done == pixel) continue;
-    const auto four = [=](int64_t at) { return second.Of(_mm_loadu_si32(from_b + at)) + repeated; };
-    _mm_storeu_si32(to + done, _mm256_castsi256_si128(Uint8Codes<1>(done, zero_point, four)));
   }
 }
 

@@ -9,6 +9,7 @@ struct Bytes8 {
   // sum to memory in every step.
   typedef int Ints [[gnu::vector_size(32), gnu::may_alias]];
   using Floats = __m256;
+  using Bytes = __m256i;
   static constexpr int kLanes = 8;
   static constexpr bool kDot = false;
   static constexpr int kPixels = 4;  // of a uint8 tile
@@ -72,6 +73,17 @@ struct Bytes8 {
       _mm_storel_epi64(static_cast<__m128i*>(to), i % 2 ? _mm_unpackhi_epi64(half, half) : half);
     }
   }
+
+  ZEM_ALWAYS_INLINE static Ints Lanes() { return Ints{0, 1, 2, 3, 4, 5, 6, 7}; }
+  // As many codes as there are lanes.
+  template <typename Code>
+  ZEM_ALWAYS_INLINE static Ints Widen(const Code* codes) {
+    const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
+    return Ints(std::is_signed_v<Code> ? _mm256_cvtepi8_epi32(bytes) : _mm256_cvtepu8_epi32(bytes));
+  }
+  // 32 codes, whatever the width.
+  ZEM_ALWAYS_INLINE static Bytes LoadGroup(const void* p) { return __m256i(Load(p)); }
+  ZEM_ALWAYS_INLINE static void StoreGroup(void* p, Bytes v) { Store(p, v); }
 
   // 32 columns of 8 channels, as ByLane leaves them, to their planes.
   static void ToPlanes(const uint8_t* from, uint8_t* to, int64_t plane, int channels,

@@ -42,6 +42,10 @@ ZEM_ALWAYS_INLINE void CalcInt8ScaleFromMinMax(float min, float max, float& scal
   scale = range < 0.0001 ? 1.27e6f : 127.0f / range;
 }
 
+ZEM_ALWAYS_INLINE float ValueOfUint8(int code, int zero_point, float step) {
+  return (code - zero_point) * step;
+}
+
 // Added to the step of a host's interleaved floats, and of these only.
 constexpr float kUint8StepEpsilon = 1e-5f;
 

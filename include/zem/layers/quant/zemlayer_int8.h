@@ -58,7 +58,9 @@ class ZEM_API Int8Form : public Plain, public ZEMLayerINT8 {
   ZEMDataType_ perfer_input_data_type() override { return ZEM_INT8; }
 };
 
-// What each of the 256 codes becomes.
+struct CodeRun;
+
+// What each of the 256 codes becomes. Its functions serve uint8 codes as well, which are bytes too.
 class ZEM_API CodeTable {
  public:
   static constexpr int kSize = 256;
@@ -71,15 +73,23 @@ class ZEM_API CodeTable {
     row(values);
     Fill(values, output_scale);
   }
+  explicit CodeTable(const std::array<int8_t, kSize>& codes) : codes_(codes) { FindLimits(); }
+
+  bool operator==(const CodeTable& other) const { return codes_ == other.codes_; }
 
   // In place too.
   void Map(const int8_t* in, int8_t* out, int64_t count) const;
+  void MapRows(const CodeRun& run) const;
 
   // Many tables do no more than limit the codes; null for others.
   const CodeLimits* limits() const { return only_limits_ ? &limits_ : nullptr; }
+  bool changes_nothing() const {
+    return only_limits_ && limits_.least == -128 && limits_.most == 127;
+  }
 
  private:
   void Fill(const float* values, float scale);
+  void FindLimits();
 
   std::array<int8_t, kSize> codes_;  // by the code's byte
   CodeLimits limits_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zem/core/band.h"
 #include "zem/layers/cpu/zempooling.h"
 #include "zem/layers/quant/uint8_form.h"
 
@@ -18,8 +19,9 @@ class ZEM_API ZEMPoolingNhwc4UInt8 : public Uint8Form<ZEMPooling> {
   // window at the end, this one has it at the start.
   int64_t TopOf(const ZEMBuffProxy& in, const ZEMBuffProxy& out) const;
   int64_t LeftOf(const ZEMBuffProxy& in, const ZEMBuffProxy& out) const;
-  // Other forms replace this.
-  virtual void PoolCodes(const ZEMBuffNhwc4UInt8Proxy& in, const ZEMBuffNhwc4UInt8Proxy& out);
+  // These rows of all outputs. Other forms replace this.
+  virtual void PoolCodes(const ZEMBuffNhwc4UInt8Proxy& in, const ZEMBuffNhwc4UInt8Proxy& out,
+                         Band rows) const;
 };
 
 }  // namespace zem

@@ -33,12 +33,19 @@ class ZEM_API ZEMU8Quant : public ZEMLayer {
   bool is_support_u8_static_quantize() override { return true; }
 };
 
-class ZEM_API ZEMQuant_NCHW_FP32_To_NHWC4_U8 : public ZEMLayer {
+class ZEM_API ZEMQuant_NCHW_FP32_To_NHWC4_U8 : public ZEMLayer, public MergeableLayer {
  public:
+  ZEMQuant_NCHW_FP32_To_NHWC4_U8() : MergeableLayer(typeid(ZEMQuant_NCHW_FP32_To_NHWC4_U8)) {}
+
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
   ZEMDataType_ CalcRequirementDataType() override { return ZEM_NHWC4_UINT8; }
   bool is_support_u8_static_quantize() override { return true; }
+
+  bool may_make_rows() const override { return false; }
+  bool may_take_rows() const override { return true; }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override;
 };
 
 }  // namespace zem
