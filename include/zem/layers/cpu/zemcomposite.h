@@ -83,7 +83,7 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   ZEMErrorCode_ RunMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                           Tensors& outputs, Merging& outer);
   bool LastMayMakeRows() const;
-  bool MayTakeRows(size_t index) const;
+  bool MayTakeRows(size_t index, bool any = false) const;
 
   InnerLayers inner_;
 
