@@ -22,7 +22,7 @@ class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
 
-  // Whether that is all the layer does.
+  // Whether a layer is one that does no more than add zeros.
   static bool AddsZeros(const ZEMLayer& layer) {
     const auto* const pad = dynamic_cast<const ZEMPadLayer*>(&layer);
     return pad && pad->may_make_rows();
