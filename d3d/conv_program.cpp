@@ -76,7 +76,9 @@ void ConvolveInVectors(ProgramPass& pass, const MatrixBuffer& conv, const TexelJ
       usual ? ConvRows::KindOf(conv, conv.inputs, conv.outputs) : ConvRows::kNone;
   if (kind == ConvRows::kPoints)
     return kernels.points(job, pass.Scratch(kPointColumns * RoundUp(conv.inputs, 4)));
-  if (kind == ConvRows::kDepthwise) return kernels.depthwise(job, Zeros(pass, 4 * job.in.w));
+  const bool in_the_middle = conv.pad_x == conv.kernel_w / 2 && conv.pad_y == conv.kernel_h / 2;
+  if (kind == ConvRows::kDepthwise && in_the_middle && (conv.kernel_w == 3 || conv.stride_w == 1))
+    return kernels.depthwise(job, Zeros(pass, 4 * job.in.w));
   int64_t* places = pass.Scratch<int64_t>(conv.products());
   (conv.depthwise() ? DepthwiseInStrips : DenseInStrips)(pass, job, kernels, places);
 }

@@ -6,7 +6,7 @@ namespace zem {
 namespace {
 
 // Any of them may decline, so the memory plan keeps the inputs of all.
-constexpr int kMostWaiting = 3;
+constexpr int kMostWaiting = 4;
 
 }  // namespace
 

@@ -9,7 +9,9 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/avx_support.h"
 #include "tests/blob_tensor.h"
+#include "tests/quant_rows.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 #include "zem/layers/avx/zemcomposites_avx.h"
@@ -177,6 +179,91 @@ TEST_F(AvxMerging, AWaitingOutputIsOnlyWrittenForALayerThatDeclinesItsRows) {
       EXPECT_TRUE(Same(Apply(*second, between), BlobOf(resource, *c[0])));
       EXPECT_TRUE(Same(switched_off ? between : input, BlobOf(resource, *b[0])));
     }
+  }
+}
+
+// A 1x1 layer, a border, another convolution and its activation, and a 1x1 layer, as in converted
+// nets. The frames have several strips in each band.
+TEST_F(AvxMerging, ConvolutionsTakeTheBorderInFrontOfThem) {
+  constexpr int c = 12;
+  struct Border {
+    int top, left, bottom, right;
+    const char* more = "";
+  };
+  // The convolution's inputs, outputs, kernel, stride and padding, each down and across, and
+  // groups.
+  const auto conv = [](int inputs, int outputs, int kernel, int stride, int pad, int group) {
+    return Geometry{2,      inputs, 0,   0,   outputs, kernel, kernel,
+                    stride, stride, pad, pad, 1,       1,      group};
+  };
+  const struct {
+    Geometry conv;
+    Border border;
+    const char* type = "Convolution";
+  } cases[] = {
+      {conv(c, c, 3, 2, 0, c), {0, 0, 1, 1}},
+      {conv(c, c, 5, 2, 1, c), {0, 0, 1, 1}, "ConvolutionReLU"},
+      {conv(c, c, 5, 2, 0, c), {2, 2, 1, 2}},
+      {conv(c, c, 3, 2, 1, c), {1, 1, 0, 0}},
+      {conv(c, c, 3, 1, 0, c), {1, 1, 1, 1}},
+      {conv(c, c, 5, 1, 2, c), {0, 3, 2, 0}},
+      {conv(3, c, 3, 2, 0, 1), {0, 0, 1, 1}},
+      {conv(3, c, 3, 1, 1, 1), {1, 2, 0, 0}},
+      {conv(c, c, 3, 1, 0, 1), {1, 1, 1, 1}, "ConvolutionReLU"},
+      {conv(c, c, 5, 1, 2, 1), {2, 0, 0, 1}},
+      {conv(c, 8, 7, 2, 2, 2), {0, 0, 1, 1}},
+      {conv(c, c, 1, 1, 0, 1), {1, 3, 2, 0}},
+      {conv(c, c, 3, 1, 0, 1), {2, 0, 0, 0, R"(,"CacheMode":1)"}},
+      {conv(c, c, 3, 2, 0, c), {1, 1, 1, 1, R"(,"PadMode":1)"}},
+  };
+  for (const auto& wanted : cases) {
+    const Border& b = wanted.border;
+    const std::string pad =
+        R"({"PadOnNBegin":0,"PadOnNEnd":0,"PadOnCBegin":0,"PadOnCEnd":0,"ConstantValue":0,)"
+        R"("PadOnHBegin":)" +
+        std::to_string(b.top) + R"(,"PadOnWBegin":)" + std::to_string(b.left) + R"(,"PadOnHEnd":)" +
+        std::to_string(b.bottom) + R"(,"PadOnWEnd":)" + std::to_string(b.right) + b.more + "}";
+    Net merged{"", {"0"}, {"5"}, "", ZEMRUNNINGMODE_AVX, true};
+    int layers = 0;
+    const auto add = [&](const std::string& type, const std::string& json) {
+      const std::string name = std::to_string(layers++), from = std::to_string(layers - 2);
+      merged.text +=
+          (merged.text.empty() ? "" : ",") + (R"({"layer_type":")" + type) + R"(","layer_name":")" +
+          name + R"(","output_blob_cnt":1,"output_blobs":[")" + name + R"("],"input_blob_cnt":)" +
+          (layers == 1 ? R"(0,"input_blobs":[])" : R"(1,"input_blobs":[")" + from + "\"]") +
+          R"(,"layer_param":)" + json + "}";
+    };
+    const auto convolve = [&](const Geometry& g, const std::string& type) {
+      const std::string json = g.Json();
+      add(type, type == "Convolution" ? json : json.substr(0, json.size() - 1) + R"(,"slope":0})");
+      merged.weights += Word(0) + Numbers(g.outputs * g.row(), 7, std::sqrt(3.0f / g.row())) +
+                        Numbers(g.outputs, 8);
+    };
+    add("Input", "{}");
+    convolve(conv(3, wanted.conv.inputs, 1, 1, 0, 1), "Convolution");
+    add("Pad", pad);
+    convolve(wanted.conv, wanted.type);
+    add("ReLUX", R"({"slope":0.5})");
+    convolve(conv(wanted.conv.outputs, 9, 1, 1, 0, 1), "Convolution");
+    merged.text = R"({"layer_cnt":6,"layer_info":[)" + merged.text + "]}";
+    Net apart = merged;
+    apart.outputs = {"5", "1", "2", "3", "4"};
+    WithEachVectorType([&](const char* lanes) {
+      SCOPED_TRACE(wanted.conv.Json() + pad + lanes);
+      const Context one, three(3);
+      for (const Blob& input : {Noise(2, 3, 131, 309), Noise(1, 3, 9, 20)}) {
+        Engine one_by_one(one, apart, {input}), alone(one, merged, {input});
+        Engine shared(three, merged, {input});
+        std::vector<Blob> expected, outputs;
+        for (int piece = 0; piece < 2; ++piece) {
+          ASSERT_EQ(ZEM_OK, one_by_one.Run({input}, expected));
+          for (Engine* engine : {&alone, &shared}) {
+            ASSERT_EQ(ZEM_OK, engine->Run({input}, outputs));
+            ASSERT_TRUE(Same(expected[0], outputs[0]));
+          }
+        }
+      }
+    });
   }
 }
 

@@ -215,8 +215,8 @@ TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
   }
 }
 
-// A convolution, what maps its codes, a border and another convolution: steps that merge give the
-// codes that they give between outputs.
+// A convolution, what maps its codes, a border, another convolution and a 1x1 layer: steps that
+// merge give the codes that they give between outputs.
 TEST_F(AvxQuant, MergingChangesNoCode) {
   constexpr int kChannels = 18;
   const auto floats = [](int count) { return Floats(Noise(1, 1, 1, count).values); };
@@ -235,10 +235,18 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
   const std::string pad = R"("PadOnNBegin":0,"PadOnNEnd":0,"PadOnCBegin":0,"PadOnCEnd":0,)"
                           R"("PadOnHBegin":1,"PadOnHEnd":2,"PadOnWBegin":3,"PadOnWEnd":1,)";
   for (const auto& c : cases) {
-    for (const int group : {1, kChannels}) {
-      const Geometry g = {2, kChannels, 37, 75, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, group};
-      const std::string kernel = Word(0) + floats(kChannels * g.row() + kChannels);
-      const std::string conv = g.Json().substr(1, g.Json().size() - 2);
+    for (const int group : {1, kChannels, -kChannels}) {  // the last one halves the size
+      const int stride = group < 0 ? 2 : 1;
+      const Geometry g = {2, kChannels, 37, 75, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, std::abs(group)};
+      Geometry second = g, points = g;
+      second.stride_h = second.stride_w = stride;
+      second.pad_y = second.pad_x = 2 - stride;
+      points.kernel_h = points.kernel_w = points.group = 1;
+      points.pad_y = points.pad_x = 0;
+      const auto kernel = [&](const Geometry& g) {
+        return Word(0) + floats(kChannels * g.row() + kChannels);
+      };
+      const auto conv = [](const Geometry& g) { return g.Json().substr(1, g.Json().size() - 2); };
       std::vector<std::string> layers, table;
       const auto add = [&](const std::string& type, const std::string& json, float scale) {
         const std::string name = std::to_string(layers.size());
@@ -252,16 +260,18 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
         table.push_back(TableEntry(type, name, {{}, {scale}, Rising(kChannels, 40)}));
       };
       add("Input", "", 100);
-      add("Convolution", conv, c.scale);
+      add("Convolution", conv(g), c.scale);
       add(c.type, c.json, 60);
       add("Pad", pad + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
-      add("Convolution", conv, 30);
-      Net merged = {"", {"0"}, {"4"}, kernel + c.weights + kernel, kInt8, true, Table(table)};
+      add("Convolution", conv(second), 30);
+      add("Convolution", conv(points), 30);
+      const std::string weights = kernel(g) + c.weights + kernel(second) + kernel(points);
+      Net merged = {"", {"0"}, {"5"}, weights, kInt8, true, Table(table)};
       for (const std::string& layer : layers)
         merged.text += (merged.text.empty() ? "" : ",") + layer;
-      merged.text = R"({"layer_cnt":5,"layer_info":[)" + merged.text + "]}";
+      merged.text = R"({"layer_cnt":6,"layer_info":[)" + merged.text + "]}";
       Net apart = merged;
-      apart.outputs = {"4", "1", "2", "3"};
+      apart.outputs = {"5", "1", "2", "3", "4"};
       const Blob input = Noise(2, kChannels, g.h, g.w);
       WithEachVectorType([&](const char* name) {
         SCOPED_TRACE(c.type + " " + c.json + ", " + std::to_string(group) + " groups, " + name);

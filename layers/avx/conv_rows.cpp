@@ -10,13 +10,12 @@ ConvRows::Kind ConvRows::KindOf(const ConvGeometry& g, int inputs, int outputs) 
   const int kernel = g.kernel_w, stride = g.stride_w;
   if (g.kernel_h != kernel || g.stride_h != stride || g.dilate_x != 1 || g.dilate_y != 1)
     return kNone;
-  const bool in_the_middle = g.pad_x == kernel / 2 && g.pad_y == kernel / 2;
-  if (kernel == 1) return g.group == 1 && stride == 1 && in_the_middle ? kPoints : kNone;
-  const bool depthwise = g.group == inputs && g.group == outputs;
-  if (depthwise && in_the_middle &&
-      ((kernel == 3 && stride <= 2) || (kernel == 5 && stride == 1))) {
-    return kDepthwise;
+  if (kernel == 1) {
+    return g.group == 1 && stride == 1 && g.pad_x == 0 && g.pad_y == 0 ? kPoints : kNone;
   }
+  const bool depthwise = g.group == inputs && g.group == outputs && (kernel == 3 || kernel == 5);
+  if (depthwise && (stride == 1 ? g.pad_x == kernel / 2 : stride == 2 && g.pad_x <= kernel - 2))
+    return kDepthwise;
   const bool few_inputs = g.group == 1 && inputs < kLeastTileInputs && outputs >= 4;
   return few_inputs && kernel == 3 && stride == 1 ? kColumns : kNone;
 }

@@ -39,7 +39,7 @@ constexpr ConvRule kRules[] = {
     {kAny, 3,   kAny, kUpTo4, false,  kAnyGroups, kAny, "ConvAVXKx3",       ConvInStrips},
 
     {5,    5,   1,    1,      false,  kDepthwise, kAny, "ConvAVX5x5S1DW",   ConvInRows},
-    {5,    5,   2,    2,      false,  kDepthwise, kAny, "ConvAVX5x5S2DW",   ConvInStrips},
+    {5,    5,   2,    2,      false,  kDepthwise, kAny, "ConvAVX5x5S2DW",   ConvInRows},
     {1,    5,   1,    2,      false,  kOne,       kAny, "ConvAVX1x5SW2",    ConvInStrips},
     {kAny, 5,   kAny, kUpTo4, false,  kAnyGroups, kAny, "ConvAVXKx5",       ConvInTiles},
 

@@ -1,21 +1,24 @@
 #include "layers/avx/rows.h"
 
 #include "core/bands.h"
+#include "layers/avx/kernels/conv.h"
 #include "zem/core/zemtensor.h"
 
 namespace zem {
 namespace {
 
 // Rows that a thread computes at a time: as many as leave its scratch memory in the second cache,
-// and, where others may take some, not so many that nothing is left to take.
-int RowsAtATime(const RowMaker& layer, int most, int bands) {
+// and, where others may take some, not so many that nothing is left to take. But every piece reads
+// all weights, which takes too long for fewer columns than the registers hold.
+int RowsAtATime(const RowMaker& layer, int64_t pitch, int most, int bands) {
   constexpr double kMostWork = 600'000;
+  const int64_t least = layer.RowScratch(layer.RowStep());
   const auto fits = [&](int rows) {
-    return layer.RowScratch(rows) <= kRowScratch &&
+    return layer.RowScratch(rows) <= std::max(kRowScratch, least) &&
            (bands == 1 || rows * layer.RowWork() < kMostWork);
   };
   int rows = layer.RowStep();
-  while (rows < most && fits(2 * rows)) rows *= 2;
+  while (rows < most && (rows * pitch < kPointColumns || fits(2 * rows))) rows *= 2;
   return rows;
 }
 
@@ -26,7 +29,7 @@ void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
   const int step = layer.RowStep();
   const int bands = BandsFor(layer.RowWork() * out.h * out.n, threads);
   const int most = ((out.h + bands - 1) / bands + step - 1) / step * step;
-  const int rows = RowsAtATime(layer, most, bands);
+  const int rows = RowsAtATime(layer, out.row_stride, most, bands);
   const int pieces = (most + rows - 1) / rows;
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, layer.RowScratch(rows));
   ForPieces(rt, bands, pieces * out.n, [&](int band, int piece, int worker) {

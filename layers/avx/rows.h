@@ -30,6 +30,17 @@ class RowMaker {
   ~RowMaker() = default;
 };
 
+// Rows of a tensor that is written, `top` rows and `left` columns of zeros in front of it and
+// others behind it. Who has a border of its own may read `inside` and add this one to that.
+class BorderedRows : public RowMaker {
+ public:
+  ZEMBuffFp32Proxy inside;
+  int top = 0, left = 0;
+
+ protected:
+  ~BorderedRows() = default;
+};
+
 // All rows of `out`, in bands.
 void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
                  const ZEMBuffFp32Proxy& out);

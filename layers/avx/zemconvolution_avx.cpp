@@ -8,6 +8,7 @@
 #include "layers/avx/conv_rules.h"
 #include "layers/avx/kernels/kernel_sets.h"
 #include "layers/avx/last_step.h"
+#include "zem/layers/cpu/zempadlayer.h"
 
 namespace zem {
 namespace {
@@ -62,7 +63,9 @@ bool ZEMConvolutionAVX::may_make_rows() const {
 }
 
 bool ZEMConvolutionAVX::may_take_rows() const {
-  return ConvRows::KindOf(geometry(), 0, output_channel_) == ConvRows::kPoints;
+  std::shared_ptr<ZEMLayer> producer;
+  return ConvRows::KindOf(geometry(), 0, output_channel_) == ConvRows::kPoints ||
+         (FindProducer(0, producer) == ZEM_OK && ZEMPadLayer::AddsZeros(*producer));
 }
 
 ZEMErrorCode_ ZEMConvolutionAVX::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
@@ -114,9 +117,18 @@ ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& 
   return {geometry, &kept_->forms, &rt, default_thread_cnt_};
 }
 
-void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in,
+// The output's size says how far a border reaches below and to the right.
+void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, ZEMBuffFp32Proxy in,
                                    const ZEMBuffFp32Proxy& out, Merging& merging) {
-  ConvAVXState state = StateFor(rt, geometry(), in.c);
+  ConvGeometry whole = geometry();
+  const auto* const bordered = dynamic_cast<const BorderedRows*>(merging.before);
+  if (bordered && ConvRows::KindOf(whole, in.c, out.c) != ConvRows::kPoints) {
+    whole.pad_y += bordered->top;
+    whole.pad_x += bordered->left;
+    in = bordered->inside;
+    merging.before = nullptr;
+  }
+  ConvAVXState state = StateFor(rt, whole, in.c);
   merging.taken = TakeIntoLastStep(merging.behind, out.c, state.last);
   const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
   const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);

@@ -221,12 +221,12 @@ bool ZEMCompositeLayer::LastMayMakeRows() const {
   return last && last->may_make_rows();
 }
 
-bool ZEMCompositeLayer::MayTakeRows(size_t index) const {
+bool ZEMCompositeLayer::MayTakeRows(size_t index, bool any) const {
   // With branches, a second layer may read the same input.
   const auto branches = [](const InnerLayer& part) { return !part.from.empty(); };
   if (index >= inner_.size() || std::ranges::any_of(inner_, branches)) return false;
   const MergeableLayer* layer = MergeableLayer::Of(*inner_[index].layer);
-  return layer && layer->may_take_rows();
+  return layer && (any || layer->may_take_rows());
 }
 
 ZEMErrorCode_ ZEMCompositeLayer::RunMerged(const std::shared_ptr<ZEMRTResource>& rt,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/bands.h"
 #include "layers/cpu/border.h"
 #include "layers/cpu/planes.h"
 #include "layers/quant/code_rows.h"
@@ -13,12 +14,32 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMPadLayer";
 
-}  // namespace
+// Some rows of planes with a border of zeros around h x w elements. Calls make(first row of those,
+// where its rows go) for what lies inside.
+template <class View, typename Make>
+void MakeBorderedRows(int h, int w, int top, int left, int first, const View& out,
+                      const Make& make) {
+  const int begin = std::clamp(top - first, 0, out.h);
+  const int end = std::clamp(top + h - first, begin, out.h);
+  View inside = out;
+  inside.data += begin * out.row_stride + left;
+  inside.h = end - begin;
+  inside.w = w;
+  if (inside.h > 0) make(first + begin - top, inside);
+  for (int ch = 0; ch < out.c; ++ch) {
+    auto* row = out.data + ch * out.plane_stride;
+    for (int y = 0; y < out.h; ++y, row += out.row_stride) {
+      const bool outside = y < begin || y >= end;
+      std::fill_n(row, outside ? out.row_stride : left, 0);
+      if (!outside) std::fill(row + left + w, row + out.row_stride, 0);
+    }
+  }
+}
 
-class ZEMPadLayer::BorderedCodes final : public DequantisedRows {
+class Codes final : public DequantisedRows {
  public:
-  BorderedCodes() = default;
-  BorderedCodes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left)
+  Codes() = default;
+  Codes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left)
       : before_(&before), in_(in), top_(top), left_(left) {}
 
   int RowStep() const override { return 1; }
@@ -26,47 +47,55 @@ class ZEMPadLayer::BorderedCodes final : public DequantisedRows {
   int64_t RowScratch(int rows) const override { return before_->RowScratch(rows); }
   void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
                 float* scratch) const override {
-    Fill(first, out, [&](int row, const ZEMBuffFp32Proxy& inside) {
-      before_->MakeRows(picture, row, inside, scratch);
-    });
+    MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,
+                     [&](int row, const ZEMBuffFp32Proxy& inside) {
+                       before_->MakeRows(picture, row, inside, scratch);
+                     });
   }
 
   bool QuantiseWith(float scale) const override { return before_->QuantiseWith(scale); }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t* scratch) const override {
-    Fill(first, out, [&](int row, const ZEMBuffInt8Proxy& inside) {
-      before_->MakeCodes(picture, channel, row, inside, scratch);
-    });
+    MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,
+                     [&](int row, const ZEMBuffInt8Proxy& inside) {
+                       before_->MakeCodes(picture, channel, row, inside, scratch);
+                     });
   }
 
  private:
-  // make(first row of the input, where its rows go) for those that lie inside.
-  template <class View, typename Make>
-  void Fill(int first, const View& out, const Make& make) const {
-    const int begin = std::clamp(top_ - first, 0, out.h);
-    const int end = std::clamp(top_ + in_.h - first, begin, out.h);
-    View inside = out;
-    inside.data += begin * out.row_stride + left_;
-    inside.h = end - begin;
-    inside.w = in_.w;
-    if (inside.h > 0) make(first + begin - top_, inside);
-    for (int ch = 0; ch < out.c; ++ch) {
-      auto* row = out.data + ch * out.plane_stride;
-      for (int y = 0; y < out.h; ++y, row += out.row_stride) {
-        const bool outside = y < begin || y >= end;
-        std::fill_n(row, outside ? out.row_stride : left_, 0);
-        if (!outside) std::fill(row + left_ + in_.w, row + out.row_stride, 0);
-      }
-    }
-  }
-
   const DequantisedRows* before_ = nullptr;
   ZEMBlobDimension_ in_ = {};
   int top_ = 0, left_ = 0;
 };
 
+class Floats final : public BorderedRows {
+ public:
+  int RowStep() const override { return 1; }
+  // Shared where the border would be if it were written at once.
+  double RowWork() const override {
+    return kLeastWork / kLeastLightWork / 8 * inside.c * inside.row_stride;
+  }
+  int64_t RowScratch(int) const override { return 0; }
+  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, float*) const override {
+    MakeBorderedRows(inside.h, inside.w, top, left, first, out,
+                     [&](int row, const ZEMBuffFp32Proxy& to) {
+                       for (int ch = 0; ch < to.c; ++ch) {
+                         for (int y = 0; y < to.h; ++y)
+                           std::copy_n(inside.row(picture, ch, row + y), to.w, to.row(0, ch, y));
+                       }
+                     });
+  }
+};
+
+}  // namespace
+
+struct ZEMPadLayer::Waiting {
+  Codes codes;
+  Floats floats;
+};
+
 ZEMPadLayer::ZEMPadLayer()
-    : MergeableLayer(typeid(ZEMPadLayer)), codes_(std::make_unique<BorderedCodes>()) {}
+    : MergeableLayer(typeid(ZEMPadLayer)), waiting_(std::make_unique<Waiting>()) {}
 
 ZEMPadLayer::~ZEMPadLayer() = default;
 
@@ -125,24 +154,38 @@ ZEMErrorCode_ ZEMPadLayer::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape
 }
 
 bool ZEMPadLayer::may_make_rows() const {
-  std::shared_ptr<ZEMLayer> producer;
+  constexpr int kMostBorder = 1 << 20;  // that the next layer can add to its own
   return pad_mode_ == kConstant && constant_ == 0 && !continues_stream() &&
-         FindProducer(0, producer) == ZEM_OK && producer->is_int8_layer();
+         std::max(top_, left_) <= kMostBorder;
+}
+
+bool ZEMPadLayer::may_take_rows() const {
+  std::shared_ptr<ZEMLayer> producer;
+  return may_make_rows() && FindProducer(0, producer) == ZEM_OK && producer->is_int8_layer();
 }
 
 ZEMErrorCode_ ZEMPadLayer::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                                          Tensors& outputs, Merging& merging) {
+  const ZEMBlobDimension_ in = inputs[0]->dim();
+  const bool waits = merging.may_wait && merging.behind.empty() && std::min(in.h, in.w) > 0;
   const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
-  if (!codes || !merging.may_wait || !merging.behind.empty()) {
-    WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
-    return Forward(rt, false, inputs, outputs);
-  }
+  if (!waits || !codes) WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+  if (!waits) return Forward(rt, false, inputs, outputs);
+  std::shared_ptr<ZEMBuff> source;
   std::shared_ptr<ZEMBuff> unwritten;
-  ZEMErrorCode_ code = Forward(rt, true, inputs, outputs);
-  if (code == ZEM_OK) code = OpenToWrite(ZEM_FP32, *outputs[0], unwritten, kTag);
+  ZEMErrorCode_ code = codes ? ZEM_OK : inputs[0]->GenerateData(rt, ZEM_FP32, true, false);
+  if (code == ZEM_OK) code = Forward(rt, true, inputs, outputs);
+  if (code == ZEM_OK) code = OpenBuffs(ZEM_FP32, *inputs[0], *outputs[0], source, unwritten, kTag);
   if (code != ZEM_OK) return code;
-  *codes_ = {*codes, inputs[0]->dim(), top_, left_};
-  merging.waiting = codes_.get();
+  if (codes) {
+    waiting_->codes = {*codes, in, top_, left_};
+    merging.waiting = &waiting_->codes;
+  } else {
+    waiting_->floats.inside = Fp32View(*source);
+    waiting_->floats.top = top_;
+    waiting_->floats.left = left_;
+    merging.waiting = &waiting_->floats;
+  }
   return ZEM_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include "layers/quant/code_rows.h"
 #include "layers/quant/node_steps.h"
+#include "zem/layers/cpu/zempadlayer.h"
 #include "zem/layers/cpu/zempointwise.h"
 #include "zem/layers/quant/zemquantize.h"
 
@@ -43,6 +44,14 @@ ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_on
   ForCodeRows(*rt, *this, from,
               [&](Band rows) { Quantize(RowsOf(from, rows), RowsOf(to, rows), input_scale_[0]); });
   return ZEM_OK;
+}
+
+// Floats with a border are as well written at once.
+bool ZEMQuant::may_take_rows() const {
+  std::shared_ptr<ZEMLayer> producer;
+  if (dynamic_quantization_ || FindProducer(0, producer) != ZEM_OK) return false;
+  const auto* const pad = dynamic_cast<const ZEMPadLayer*>(producer.get());
+  return !pad || pad->may_take_rows();
 }
 
 bool ZEMQuant::may_make_rows() const {

@@ -2,8 +2,8 @@
 
 #include "layers/avx/kernels/products.h"
 
-// Depthwise 3x3 at stride 1 or 2, and 5x5 at stride 1, whose outputs lie at the middle of their
-// inputs: straight from the input, without a packed border.
+// Depthwise 3x3 and 5x5 at stride 1 or 2: straight from the input, without a packed border. At
+// stride 1, outputs lie at the middle of their inputs' columns.
 namespace zem {
 namespace {
 
@@ -18,9 +18,19 @@ struct LastStepOfPlane {
   }
 };
 
+// The last two columns of one vector before the first ones of the next.
+template <class I>
+ZEM_ALWAYS_INLINE typename I::V TwoBack(typename I::V before, typename I::V here) {
+  if constexpr (I::kLanes == 8)
+    return I::template Shifted<8>(I::HighLow(before, here), here);
+  else
+    return I::TwoBack(before, here);
+}
+
 // Up to 8 lanes load the columns of each tap. 16 lanes load every input once and shift it in
 // registers: a load across two cache lines costs as much as two. From one step to the next, `here`
-// holds the columns at x, or the odd ones at stride 2, and `before` those in front of them.
+// holds the columns at x and `before` those in front of them; at stride 2, the last even and odd
+// ones.
 // A column is a T, and a vector holds I::kLanes of them.
 template <class I, int K, int R, int S, class T = float, class Finish = LastStepOfPlane<I>>
 struct DepthwiseRows {
@@ -33,6 +43,7 @@ struct DepthwiseRows {
   V before[kInputs], here[kInputs];
   Finish finish;
   int width;
+  int left = 0;  // at stride 2: columns that the first output reads in front of its last two
 
   template <bool kEdge>
   ZEM_ALWAYS_INLINE V Columns(int row, int x) const {
@@ -56,11 +67,18 @@ struct DepthwiseRows {
       before[row] = here[row];
       here[row] = next;
     } else {
-      const V a = Columns<kEdge>(row, 2 * x), b = Columns<kEdge>(row, 2 * x + I::kLanes);
-      tap[1] = I::Even(a, b);
-      tap[2] = I::Odd(a, b);
-      tap[0] = I::OneBack(before[row], tap[2]);
-      before[row] = tap[2];
+      const int at = 2 * x + left;
+      const V a = Columns<kEdge>(row, at), b = Columns<kEdge>(row, at + I::kLanes);
+      const V even = I::Even(a, b), odd = I::Odd(a, b);
+      tap[K - 3] = I::OneBack(before[row], odd);
+      tap[K - 2] = even;
+      tap[K - 1] = odd;
+      if constexpr (K == 5) {
+        tap[0] = TwoBack<I>(before[row], odd);
+        tap[1] = I::OneBack(here[row], even);
+        here[row] = even;
+      }
+      before[row] = odd;
     }
   }
 
@@ -96,14 +114,20 @@ struct DepthwiseRows {
     for (int row = 0; row < kInputs; ++row) {
       before[row] = I::Set(0);
       here[row] = S == 1 ? I::LoadWithin(rows[row], 0, width) : I::Set(0);
+      if (S == 2 && left > 0) {
+        const V a = I::LoadWithin(rows[row], left - 2 * I::kLanes, width);
+        const V b = I::LoadWithin(rows[row], left - I::kLanes, width);
+        here[row] = I::Even(a, b);
+        before[row] = I::Odd(a, b);
+      }
     }
     int x = 0;
     if (kLoadsTaps) {
       Step<true>(x, out, pitch);
       x = I::kLanes;
     }
-    constexpr int kAhead = S == 1 ? I::kLanes : 0;
-    for (; (x + I::kLanes) * S + kAhead <= width; x += I::kLanes) Step<false>(x, out, pitch);
+    const int ahead = S == 1 ? I::kLanes : left;
+    for (; (x + I::kLanes) * S + ahead <= width; x += I::kLanes) Step<false>(x, out, pitch);
     for (; x < pitch; x += I::kLanes) Step<true>(x, out, pitch);
   }
 };
@@ -116,9 +140,10 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
   rows.bias = I::Set(j.bias[channel]);
   rows.finish = {&j.last, channel};
   rows.width = j.in.w;
+  if (S == 2) rows.left = K - 2 - j.pad_x;
 #pragma GCC unroll 16
   for (int i = 0; i < rows.kInputs; ++i) {
-    const int from = (j.first + y) * S + i - K / 2;
+    const int from = (j.first + y) * S + i - j.pad_y;
     rows.rows[i] = from >= 0 && from < j.in.h ? j.in.row(0, channel, from) : zeros;
   }
   rows.Run(j.out.row(0, channel, y), static_cast<int>(j.out.row_stride));
@@ -128,7 +153,7 @@ template <class I, int K, int S>
 void DepthwisePlanes(const ConvJob& j, const float* zeros) {
   constexpr int kMost = S == 1 ? 4 : 2;  // rows that share loads
   for (int c = 0; c < j.out.c; ++c) {
-    FetchAhead(j, c, int64_t{j.first} * S - K / 2, int64_t{j.out.h} * S + K);
+    FetchAhead(j, c, int64_t{j.first} * S - j.pad_y, int64_t{j.out.h} * S + K);
     int y = 0;
     for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
     for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);
@@ -138,8 +163,10 @@ void DepthwisePlanes(const ConvJob& j, const float* zeros) {
 
 template <class I>
 void Depthwise(const ConvJob& j, const float* zeros) {
-  if (j.kernel_w == 5) return DepthwisePlanes<I, 5, 1>(j, zeros);
-  return j.stride_w == 1 ? DepthwisePlanes<I, 3, 1>(j, zeros) : DepthwisePlanes<I, 3, 2>(j, zeros);
+  const bool halves = j.stride_w == 2;
+  if (j.kernel_w == 5)
+    return halves ? DepthwisePlanes<I, 5, 2>(j, zeros) : DepthwisePlanes<I, 5, 1>(j, zeros);
+  return halves ? DepthwisePlanes<I, 3, 2>(j, zeros) : DepthwisePlanes<I, 3, 1>(j, zeros);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "zem/layers/cpu/zemconvactivation.h"
 #include "zem/layers/cpu/zemconvbnscalerelu.h"
 #include "zem/layers/cpu/zemmbmsblock.h"
+#include "zem/layers/cpu/zempadlayer.h"
 #include "zem/layers/cpu/zemseparableconv.h"
 
 // The composites that hold convolutions. They only choose their inner classes.
@@ -28,7 +29,12 @@ class ConvCompositeAVX : public Plain, public MergeableLayer {
   }
 
   bool may_make_rows() const override { return this->LastMayMakeRows(); }
-  bool may_take_rows() const override { return this->MayTakeRows(0); }
+  // All begin with a convolution.
+  bool may_take_rows() const override {
+    std::shared_ptr<ZEMLayer> producer;
+    return this->MayTakeRows(
+        0, this->FindProducer(0, producer) == ZEM_OK && ZEMPadLayer::AddsZeros(*producer));
+  }
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, ZEMLayer::Tensors& inputs,
                               ZEMLayer::Tensors& outputs, Merging& merging) override {
     return this->RunMerged(rt, inputs, outputs, merging);

@@ -37,7 +37,7 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
   ZEMErrorCode_ Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Tensors& inputs,
                     Tensors& outputs, Merging& merging);
   ConvAVXState StateFor(ZEMRTResource& rt, const ConvGeometry& geometry, int inputs);
-  void RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+  void RunRoutine(ZEMRTResource& rt, ZEMBuffFp32Proxy in, const ZEMBuffFp32Proxy& out,
                   Merging& merging);
   void DropWeight();
 

@@ -83,7 +83,8 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   ZEMErrorCode_ RunMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                           Tensors& outputs, Merging& outer);
   bool LastMayMakeRows() const;
-  bool MayTakeRows(size_t index) const;
+  // With `any`, whatever the rows are that wait: a layer that can't take them writes them.
+  bool MayTakeRows(size_t index, bool any = false) const;
 
   InnerLayers inner_;
 

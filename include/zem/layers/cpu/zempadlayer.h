@@ -8,8 +8,9 @@
 namespace zem {
 
 // Adds a border to every plane: of one value, mirrored, or, for streams that come in pieces, the
-// end of the piece before. Only JSON descriptions hold its parameters. In int8 nets a border of
-// zeros between two conversion nodes is made of codes.
+// end of the piece before. Only JSON descriptions hold its parameters. A border of zeros is left to
+// a convolution of mode 2 that follows and, between two conversion nodes of int8 nets, made of
+// codes.
 class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
  public:
   ZEMPadLayer();
@@ -21,8 +22,14 @@ class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
 
+  // Whether a layer is one that does no more than add zeros.
+  static bool AddsZeros(const ZEMLayer& layer) {
+    const auto* const pad = dynamic_cast<const ZEMPadLayer*>(&layer);
+    return pad && pad->may_make_rows();
+  }
+
   bool may_make_rows() const override;
-  bool may_take_rows() const override { return may_make_rows(); }
+  bool may_take_rows() const override;
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                               Tensors& outputs, Merging& merging) override;
 
@@ -42,9 +49,9 @@ class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
   std::vector<float> cache_;  // what the next piece of the stream begins with
 
  private:
-  class BorderedCodes;
+  struct Waiting;
 
-  std::unique_ptr<BorderedCodes> codes_;
+  std::unique_ptr<Waiting> waiting_;
 };
 
 }  // namespace zem

@@ -18,7 +18,7 @@ class ZEM_API ZEMQuant : public ZEMLayer, public MergeableLayer {
 
   // Codes that only got a border are handed on as they are.
   bool may_make_rows() const override;
-  bool may_take_rows() const override { return !dynamic_quantization_; }
+  bool may_take_rows() const override;
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                               Tensors& outputs, Merging& merging) override;
 };
