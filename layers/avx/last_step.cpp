@@ -88,4 +88,10 @@ int TakeIntoLastStep(std::span<ZEMLayer* const> layers, int channels, LastStep& 
   return taken;
 }
 
+LastStep LastStepOf(const ZEMLayer& layer) {
+  LastStep step;
+  AddToLastStep(layer, 0, step);
+  return step;
+}
+
 }  // namespace zem

@@ -18,4 +18,7 @@ bool AddToLastStep(const ZEMLayer& layer, int channels, LastStep& step);
 // added. Answers how many were.
 int TakeIntoLastStep(std::span<ZEMLayer* const> layers, int channels, LastStep& step);
 
+// The formula of a layer without numbers for each channel, such as a Clip.
+LastStep LastStepOf(const ZEMLayer& layer);
+
 }  // namespace zem
