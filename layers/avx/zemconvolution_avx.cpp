@@ -77,7 +77,7 @@ ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, b
     ZEM_LOG(kLogError, kTag, "gen data failed, ret code:%d", code);
     return code;
   }
-  if (!shape_only) RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
+  if (!shape_only) RunRoutine(rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
   ZEM_LOG(kLogError, kTag, "no memory for scratch or packed weights, layer name:%s", name_.c_str());
@@ -91,20 +91,23 @@ ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& 
   return {geometry, &kept_->forms, &rt, default_thread_cnt_};
 }
 
-void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in,
-                                   const ZEMBuffFp32Proxy& out, Merging& merging) {
-  ConvAVXState state = StateFor(rt, geometry(), in.c);
-  merging.taken = TakeIntoLastStep(merging.behind, out.c, state.last);
+void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt,
+                                   const ZEMBuffFp32Proxy& in, ZEMBuffFp32Proxy out,
+                                   Merging& merging) {
+  ConvAVXState state = StateFor(*rt, geometry(), in.c);
+  // Its kernels have no registers left for a sum: they would take a third longer without one.
+  if (ConvRows::KindOf(state, in.c, out.c) == ConvRows::kDepthwise) merging.sum = nullptr;
+  TakeIntoLastStep(rt, merging, out, state.last);
   const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
   const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);
   ConvRows* const rows = in_rows ? &kept_->rows.emplace(in, out, state) : nullptr;
   if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))
-    MakeAllRows(rt, default_thread_cnt_, *merging.before, in);
+    MakeAllRows(*rt, default_thread_cnt_, *merging.before, in);
   if (!rows) return routine(in, out, state);
   if (merging.may_wait && merging.taken == std::ssize(merging.behind))
     merging.waiting = rows;
   else
-    MakeAllRows(rt, default_thread_cnt_, *rows, out);
+    MakeAllRows(*rt, default_thread_cnt_, *rows, out);
 }
 
 }  // namespace zem

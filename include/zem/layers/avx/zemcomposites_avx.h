@@ -27,8 +27,15 @@ class ConvCompositeAVX : public Plain, public MergeableLayer {
     return ForwardMerged(rt, inputs, outputs, alone);
   }
 
-  bool may_make_rows() const override { return this->LastMayMakeRows(); }
+  bool may_make_rows() const override {
+    const MergeableLayer* last = this->LastMergeable();
+    return last && last->may_make_rows();
+  }
   bool may_take_rows() const override { return this->MayTakeRows(0); }
+  bool may_take_sums() const override {
+    const MergeableLayer* last = this->LastMergeable();
+    return last && last->may_take_sums();
+  }
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, ZEMLayer::Tensors& inputs,
                               ZEMLayer::Tensors& outputs, Merging& merging) override {
     return this->RunMerged(rt, inputs, outputs, merging);
