@@ -60,7 +60,8 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
   size_t next = 0;
   Merging merging;
   const auto forward = [&](ZEMLayer& layer, bool inplace, Tensors& inputs, Tensors& outputs) {
-    const Offer& offer = offers_[next++];
+    const size_t at = next++;
+    const Offer& offer = offers_[at];
     if (merging.taken > 0) {
       --merging.taken;
       return ZEM_OK;
@@ -69,7 +70,8 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
     if (inplace) return layer.ForwardInplace(rt, shape_only, outputs);
     if (!shape_only && outputs.size() > 1) return ForwardToSeveral(rt, layer, inputs, outputs);
     if (shape_only || !offer.layer) return layer.Forward(rt, shape_only, inputs, outputs);
-    merging = {std::span(order_).subspan(next, offer.behind), offer.may_wait, merging.waiting};
+    merging = {std::span(order_).subspan(next, offer.behind), offer.may_wait, merging.waiting,
+               OfferSum(at, outputs[0], tensors)};
     return offer.layer->ForwardMerged(rt, inputs, outputs, merging);
   };
 

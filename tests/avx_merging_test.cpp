@@ -57,6 +57,7 @@ Piece Conv(int inputs, int outputs, int kernel, int stride = 1, int group = 1) {
 }
 Piece Norm(int c) { return {"TorchBn", Tokens({c, 0}), Numbers(c, 3) + Numbers(c, 4, 0.5, 1)}; }
 Piece Scale(int c, bool bias) { return {"Scale", Tokens({c, bias}), Numbers(c + bias * c, 5)}; }
+Piece Sum() { return {"Eltwise", "1 0"}; }
 Piece Slopes(int c) { return {"PReLU", Tokens({c}), Numbers(c, 6, 2)}; }
 
 // A layer of mode 2 without a net.
@@ -73,13 +74,27 @@ std::shared_ptr<ZEMLayer> Load(const Piece& piece) {
   return layer;
 }
 
-Blob Apply(ZEMLayer& layer, const Blob& input, Merging* merging = nullptr) {
+Blob Apply(ZEMLayer& layer, const std::vector<Blob>& inputs) {
+  const Resource resource;
+  ZEMLayer::Tensors in, out = {std::make_shared<ZEMTensor>()};
+  for (const Blob& input : inputs) in.push_back(TensorOf(resource, input));
+  EXPECT_EQ(ZEM_OK, layer.Forward(resource.rt(), false, in, out));
+  return BlobOf(resource, *out[0]);
+}
+Blob Apply(ZEMLayer& layer, const Blob& input) { return Apply(layer, std::vector{input}); }
+
+// What a layer makes together with those behind it. A sum among them adds `other`.
+Blob ApplyMerged(ZEMLayer& layer, const Blob& input, std::span<ZEMLayer* const> behind,
+                 const Blob& other, int& taken) {
   const Resource resource;
   ZEMLayer::Tensors in = {TensorOf(resource, input)}, out = {std::make_shared<ZEMTensor>()};
-  EXPECT_EQ(ZEM_OK, merging
-                        ? MergeableLayer::Of(layer)->ForwardMerged(resource.rt(), in, out, *merging)
-                        : layer.Forward(resource.rt(), false, in, out));
-  return BlobOf(resource, *out[0]);
+  MergeableSum sum = {nullptr, {out[0], TensorOf(resource, other)}, {MakeTensor(1, 1, 1, 1)}};
+  const auto at = std::ranges::find(behind, "Eltwise", &ZEMLayer::layer_type);
+  if (at != behind.end()) sum.layer = *at;
+  Merging merging = {behind, false, nullptr, sum.layer ? &sum : nullptr};
+  EXPECT_EQ(ZEM_OK, MergeableLayer::Of(layer)->ForwardMerged(resource.rt(), in, out, merging));
+  taken = merging.taken;
+  return BlobOf(resource, taken > at - behind.begin() ? *sum.outputs[0] : *out[0]);
 }
 
 class AvxMerging : public testing::Test {
@@ -93,9 +108,13 @@ TEST_F(AvxMerging, EveryKernelStoresWhatTheLayersBehindItWouldMake) {
   const struct {
     Piece conv;
     int inputs, width;
-  } kernels[] = {{Conv(8, c, 3), 8, 24},       {Conv(3, c, 3), 3, 21},
-                 {Conv(5, c, 1), 5, 21},       {Conv(5, c, 1), 5, 3},
-                 {Conv(c, c, 3, 1, c), c, 37}, {Conv(c, c, 7, 1, c), c, 9},
+    bool adds = true;
+  } kernels[] = {{Conv(8, c, 3), 8, 24},
+                 {Conv(3, c, 3), 3, 21},
+                 {Conv(5, c, 1), 5, 21},
+                 {Conv(5, c, 1), 5, 3},
+                 {Conv(c, c, 3, 1, c), c, 37, false},
+                 {Conv(c, c, 7, 1, c), c, 9},
                  {Conv(4, c, 3, 2), 4, 21}};
   const struct {
     std::vector<Piece> behind;
@@ -112,25 +131,47 @@ TEST_F(AvxMerging, EveryKernelStoresWhatTheLayersBehindItWouldMake) {
       {{{"ELU", "1"}, {"ReLU", "0"}}, 0},
       {{Scale(c - 1, true)}, 0},
       {{Slopes(c - 1)}, 0},
+      {{Sum()}, 1},
+      {{Norm(c), Scale(c, true), Sum(), Slopes(c)}, 4},
+      {{{"ReLU", "0"}, Sum(), {"ReLU", "0"}}, 2},
+      {{{"Eltwise", "1 2 1 1"}, {"Clip", "0.5 -0.25"}}, 2},
+      {{Sum(), Scale(c, true)}, 1},
+      {{{"Eltwise", "1 2 1 0.5"}}, 0},
+      {{{"Eltwise", "0 0"}}, 0},
   };
   WithEachVectorType([&](const char* lanes) {
     for (const auto& kernel : kernels) {
-      Blob input = Noise(1, kernel.inputs, 18, kernel.width);
+      Blob input = Noise(2, kernel.inputs, 18, kernel.width);
       input.values[0] = NAN;
       input.values[9 * kernel.width] = INFINITY;
       input.values.back() = -INFINITY;
       const auto conv = Load(kernel.conv);
+      const Blob plain = Apply(*conv, input);
+      const Blob other = Noise(plain.n, plain.c, plain.h, plain.w, 7);
+      int taken = 0;
       for (const auto& tail : tails) {
         std::vector<std::shared_ptr<ZEMLayer>> layers;
         std::vector<ZEMLayer*> behind;
         for (const Piece& piece : tail.behind)
           behind.push_back(layers.emplace_back(Load(piece)).get());
-        Blob expected = Apply(*conv, input);
-        for (int i = 0; i < tail.taken; ++i) expected = Apply(*behind[i], expected);
-        Merging merging = {behind};
-        EXPECT_TRUE(Same(expected, Apply(*conv, input, &merging)))
+        const auto sum = std::ranges::find(tail.behind, "Eltwise", &Piece::type);
+        const int until = kernel.adds ? tail.taken : static_cast<int>(sum - tail.behind.begin());
+        const int expected_taken = std::min(tail.taken, until);
+        Blob expected = plain;
+        for (int i = 0; i < expected_taken; ++i) {
+          std::vector<Blob> inputs = {expected};
+          if (tail.behind[i].type == "Eltwise") inputs.push_back(other);
+          expected = Apply(*behind[i], inputs);
+        }
+        EXPECT_TRUE(Same(expected, ApplyMerged(*conv, input, behind, other, taken)))
             << lanes << ", " << kernel.conv.params << tail.behind[0].type;
-        EXPECT_EQ(tail.taken, merging.taken);
+        EXPECT_EQ(expected_taken, taken);
+      }
+      const auto sum = Load(Sum());
+      ZEMLayer* const behind[] = {sum.get()};
+      for (const auto& [c, h, w] : {std::array{1, plain.h, plain.w}, {plain.c, 1, 1}}) {
+        EXPECT_TRUE(Same(plain, ApplyMerged(*conv, input, behind, Noise(2, c, h, w), taken)));
+        EXPECT_EQ(0, taken) << "a repeated size";
       }
     }
   });
@@ -293,7 +334,7 @@ class RandomNet {
 
   static void AddLine(Net& net, const Piece& piece, const std::string& from,
                       const std::string& to) {
-    const int inputs = piece.type == "Concat" ? 2 : 1;
+    const int inputs = 1 + static_cast<int>(std::ranges::count(from, ' '));
     net.text += piece.type + " " + to + " " + Tokens({inputs, 1}) + from + " " + to + " " +
                 piece.params + "\n";
     net.weights += piece.weights;
@@ -314,10 +355,24 @@ class RandomNet {
     blobs_.push_back({name, c, from.halved + (whole.type == "Pooling")});
   }
 
+  // Behind a convolution, whose input may be the other summand.
+  void AddSum(const Shape& from, const Shape& other) {
+    const Piece conv = Conv(from.c, other.c, 1 + 2 * Below(2));
+    if (Below(4))
+      Add(from, other.c, {conv});
+    else
+      Add(from, other.c, {conv, {"ReLU", "0.25"}}, "ConvolutionReLU");
+    if (Below(4) == 0) Add(blobs_.back(), other.c, {Scale(other.c, true)});
+    std::string names[] = {blobs_.back().name, Below(8) ? other.name : blobs_.back().name};
+    if (Below(2)) std::swap(names[0], names[1]);
+    if (Below(8) == 0) names[1] += " " + other.name;
+    Add({names[0] + " " + names[1], 0, from.halved}, other.c, {Sum()});
+  }
+
   void Grow() {
     const Shape from = Below(8) ? blobs_.back() : blobs_[Below(blobs_.size())];
     const Shape other = blobs_[Below(blobs_.size())];
-    const int c = from.c, made = 2 + Below(12), pick = Below(16);
+    const int c = from.c, made = 2 + Below(12), pick = Below(20);
     if (pick < 4) return Add(from, made, {Conv(c, made, 1)});
     if (pick < 6) return Add(from, c, {Conv(c, c, 3 + 2 * Below(2), 1, c)});
     if (pick == 6) return Add(from, made, {Conv(c, made, 3)});
@@ -331,6 +386,7 @@ class RandomNet {
     if (pick == 12) {  // the layer of net_memory_test.cpp, which reads and writes other types
       return Add(from, c, {{"TestMix", Tokens({ZEM_FP32_NC8X, ZEM_FP32_NC8X, 1, Below(2)})}});
     }
+    if (pick > 15 && other.halved == from.halved) return AddSum(from, other);
     const Piece pointwise[] = {{"ReLU", "0"}, Slopes(c), Scale(c, true), {"ELU", "1"}};
     Add(from, c, {pointwise[Below(4)]});
   }
@@ -366,6 +422,30 @@ TEST_F(AvxMerging, RandomNetsGiveTheBitsOfTheirLayersOneByOne) {
       const RuledOut plain({ZEMRUNNINGMODE_AVX});
       check();
     }
+  }
+}
+
+TEST_F(AvxMerging, EveryBandAddsItsOwnPlaces) {
+  const struct {
+    Piece conv;
+    int c, height, width;
+  } cases[] = {{Conv(16, 16, 3), 16, 171, 61},        {Conv(16, 16, 1), 16, 171, 61},
+               {Conv(4, 4, 3), 4, 171, 61},           {Conv(16, 16, 3, 1, 16), 16, 171, 61},
+               {Conv(16, 16, 5, 1, 16), 16, 171, 61}, {Conv(16, 16, 7), 16, 171, 61},
+               {Conv(96, 96, 3), 96, 9, 5},           {Conv(96, 96, 3), 96, 5, 19},
+               {Conv(256, 256, 3), 256, 11, 13}};
+  for (const auto& row : cases) {
+    Net merged{"Input in 0 1 in\n", {"in"}, {"relu"}, row.conv.weights, ZEMRUNNINGMODE_AVX, true};
+    merged.text += "Convolution conv 1 1 in conv " + row.conv.params +
+                   "\nEltwise sum 2 1 in conv sum 1 0\nReLU relu 1 1 sum relu 0\n";
+    Net apart = merged;
+    apart.outputs = {"conv", "sum", "relu"};  // so that nothing merges
+    const Blob input = Noise(2, row.c, row.height, row.width);
+    std::vector<Blob> one_by_one, shared;
+    const Context one, three(3);
+    ASSERT_EQ(ZEM_OK, Engine(one, apart, {input}).Run({input}, one_by_one));
+    ASSERT_EQ(ZEM_OK, Engine(three, merged, {input}).Run({input}, shared));
+    EXPECT_TRUE(Same(one_by_one.back(), shared[0])) << row.conv.params << "height " << row.height;
   }
 }
 

@@ -15,6 +15,7 @@
 #include "zem/core/zemrtresource.h"
 #include "zem/engine/zemcontext.h"
 #include "zem/engine/zemmodelengineimpl.h"
+#include "zem/net/zemmergeablelayer.h"
 #include "zem/net/zemnet.h"
 
 namespace zem {
@@ -39,6 +40,14 @@ std::vector<Blob> Mix(const std::vector<Blob>& inputs, size_t output_cnt, int st
     }
   }
   return outputs;
+}
+
+Blob Add(const std::vector<Blob>& inputs) {
+  Blob output = inputs.front();
+  for (size_t k = 1; k < inputs.size(); ++k) {
+    for (size_t i = 0; i < output.values.size(); ++i) output.values[i] += inputs[k].values[i];
+  }
+  return output;
 }
 
 Blob Join(const std::vector<Blob>& inputs) {
@@ -67,10 +76,20 @@ void Write(ZEMTensor& tensor, ZEMDataType_ type, const std::vector<float>& value
   EXPECT_EQ(ZEM_OK, buff->SyncFromCustomBuff(ZEM_FP32, values.data()));
 }
 
+// An output that lies over an input spoils it.
+void Spoil(ZEMTensor& tensor, ZEMDataType_ type) {
+  const size_t size = static_cast<size_t>(tensor.n()) * tensor.c() * tensor.h() * tensor.w();
+  Write(tensor, type, std::vector<float>(size, NAN));
+}
+
+int g_merged_sums = 0;
+
 // Parameters: the data types that it reads and writes, how far it stretches, whether it may work in
-// place.
-class MixLayer : public ZEMLayer {
+// place. It takes every sum that it is offered.
+class MixLayer : public ZEMLayer, public MergeableLayer {
  public:
+  MixLayer() : MergeableLayer(typeid(MixLayer)) {}
+
   ZEMErrorCode_ LoadParam(std::list<std::string>& tokens, bool inlined) override {
     const ZEMErrorCode_ code = ZEMLayer::LoadParam(tokens, inlined);
     if (code != ZEM_OK || tokens.size() != 4) return ZEM_PARAM_FAILED;
@@ -98,16 +117,31 @@ class MixLayer : public ZEMLayer {
         GenerateBlobData(in_type_, out_type_, rt, shape_only, inputs, outputs);
     if (code != ZEM_OK || shape_only) return code;
     if (g_layers_until_failure >= 0 && g_layers_until_failure-- == 0) return ZEM_FAILED;
-    // An output that lies over an input spoils it.
-    for (const auto& tensor : outputs) {
-      const size_t size =
-          static_cast<size_t>(tensor->n()) * tensor->c() * tensor->h() * tensor->w();
-      Write(*tensor, out_type_, std::vector<float>(size, NAN));
-    }
+    for (const auto& tensor : outputs) Spoil(*tensor, out_type_);
     std::vector<Blob> read;
     for (const auto& tensor : inputs) read.push_back(Read(*tensor, in_type_));
     const std::vector<Blob> results = Mix(read, outputs.size(), stretch_);
     for (size_t i = 0; i < results.size(); ++i) Write(*outputs[i], out_type_, results[i].values);
+    return ZEM_OK;
+  }
+
+  bool may_make_rows() const override { return false; }
+  bool may_take_rows() const override { return false; }
+  bool may_take_sums() const override { return true; }
+  ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                              Tensors& outputs, Merging& merging) override {
+    MergeableSum* const sum = merging.sum;
+    if (!sum || merging.behind[0] != sum->layer) return Forward(rt, false, inputs, outputs);
+    ZEMErrorCode_ code = GenerateBlobData(in_type_, out_type_, rt, false, inputs, outputs);
+    if (code == ZEM_OK)
+      code = sum->layer->GenerateBlobData(ZEM_FP32, rt, false, sum->inputs, sum->outputs);
+    if (code != ZEM_OK) return code;
+    if (g_layers_until_failure >= 0 && g_layers_until_failure-- == 0) return ZEM_FAILED;
+    Spoil(*sum->outputs[0], ZEM_FP32);
+    const Blob own = Mix({Read(*inputs[0], in_type_)}, 1, stretch_)[0];
+    Write(*sum->outputs[0], ZEM_FP32, Add({own, Read(*sum->inputs[1], ZEM_FP32)}).values);
+    merging.taken = 1;
+    ++g_merged_sums;
     return ZEM_OK;
   }
 
@@ -144,7 +178,7 @@ class TestNet {
       std::string type, name;
       size_t input_cnt = 0, output_cnt = 0;
       fields >> type >> name >> input_cnt >> output_cnt;
-      Layer layer{type == "Concat", 1, Names(input_cnt), Names(output_cnt)};
+      Layer layer{type, 1, Names(input_cnt), Names(output_cnt)};
       for (std::string& blob : layer.inputs) fields >> blob;
       for (std::string& blob : layer.outputs) fields >> blob;
       int types[2];
@@ -174,8 +208,10 @@ class TestNet {
     for (const Layer& layer : layers_) {
       std::vector<Blob> read;
       for (const std::string& name : layer.inputs) read.push_back(blobs.at(name));
-      const std::vector<Blob> results =
-          layer.join ? std::vector{Join(read)} : Mix(read, layer.outputs.size(), layer.stretch);
+      const std::vector<Blob> results = layer.type == "Concat" ? std::vector{Join(read)}
+                                        : layer.type == "Eltwise"
+                                            ? std::vector{Add(read)}
+                                            : Mix(read, layer.outputs.size(), layer.stretch);
       for (size_t i = 0; i < results.size(); ++i) blobs[layer.outputs[i]] = results[i];
     }
     std::vector<Blob> outputs;
@@ -191,7 +227,7 @@ class TestNet {
   using Names = std::vector<std::string>;
 
   struct Layer {
-    bool join;
+    std::string type;
     int stretch;
     Names inputs;
     Names outputs;
@@ -213,8 +249,11 @@ class NetMaker {
       blobs_.push_back({name, i < 2 ? 5 : 3, 1});
     }
     for (int i = 0, count = 2 + Below(12); i < count; ++i) {
-      if (Below(5) == 0) {
+      const int pick = Below(10);
+      if (pick < 2) {
         AddJoin(i);
+      } else if (pick < 5) {
+        AddSum(i);
       } else {
         AddMix(i);
       }
@@ -275,6 +314,21 @@ class NetMaker {
     });
     blobs_.push_back({"join" + std::to_string(number), channels, first.stretch});
     AddLine("Concat", number, inputs, {blobs_.back().name}, {});
+  }
+
+  // Right behind a layer that may take it. Later layers may read that one as well, or the host.
+  void AddSum(int number) {
+    const Shape other = Any(), near = Any();
+    const Shape from = near.c == other.c && near.stretch == other.stretch ? near : other;
+    blobs_.push_back({"mixed" + std::to_string(number), other.c, other.stretch});
+    std::vector<std::string> names = {blobs_.back().name};
+    const int type = AnyType();
+    AddLine("TestMix", 100 + number, {from.name}, names, {type, type, 1, Below(4) == 0});
+    names.push_back(Below(8) ? other.name : names[0]);
+    if (Below(8) == 0) names.push_back(from.name);
+    std::ranges::rotate(names, names.begin() + Below(2));
+    blobs_.push_back({"sum" + std::to_string(number), other.c, other.stretch});
+    AddLine("Eltwise", number, names, {blobs_.back().name}, {1, 0});
   }
 
   void AddLine(const std::string& type, int number, const std::vector<std::string>& inputs,
@@ -446,9 +500,11 @@ class NetMemory : public testing::TestWithParam<MemoryMode> {
 };
 
 TEST_P(NetMemory, GivesWhatAPlainEvaluationGives) {
+  g_merged_sums = 0;
   for (uint32_t seed = 1; seed <= 80 && !HasFailure(); ++seed) {
     Check(NetMaker(seed).Make(), NetMaker(seed + 1000).Make());
   }
+  EXPECT_GT(g_merged_sums, 500);
 }
 
 // A joined output holds its inputs' data, so nobody may overwrite it while they are read.

@@ -66,8 +66,8 @@ ConvNumbers::ConvNumbers(const ZEMConvolution& conv) : matrix(MatrixOf(conv)) {
   if (conv.has_bias()) std::copy_n(conv.bias(), matrix.outputs, biases.begin());
 }
 
-void ConvNumbers::SetBounds(float low, float high, ZEMDataType_ type) {
-  float bounds[] = {low, high};
+void ConvNumbers::SetBounds(const LastStep& clip, ZEMDataType_ type) {
+  float bounds[] = {clip.low, clip.high};
   if (type == ZEM_D3D_FP16) CutToHalfPrecision(bounds, bounds, 2);
   matrix.activation = LastStep::kBounds;
   matrix.low = bounds[0];

@@ -34,7 +34,7 @@ struct ConvNumbers {
   // Without weights the arrays stay empty, which no upload takes.
   explicit ConvNumbers(const ZEMConvolution& conv);
 
-  void SetBounds(float low, float high, ZEMDataType_ type);
+  void SetBounds(const LastStep& clip, ZEMDataType_ type);
   void SetSlopes(const ZEMPReLU& prelu);
 
   MatrixBuffer matrix;

@@ -1,5 +1,7 @@
 #include "d3d/layers/zemconvactivation_d3d.h"
 
+#include "layers/avx/last_step.h"
+
 namespace zem {
 namespace {
 
@@ -19,7 +21,7 @@ ZEMErrorCode_ DeviceParamConvActivation::UploadNumbers(ZEMRTResourceD3D& rt,
                                                        ZEMDataType_ type) {
   if (!layer.conv()) return ZEM_FAILED;
   ConvNumbers numbers(*layer.conv());
-  if (layer.clip()) numbers.SetBounds(layer.clip()->min(), layer.clip()->max(), type);
+  if (layer.clip()) numbers.SetBounds(LastStepOf(*layer.clip()), type);
   if (layer.prelu()) numbers.SetSlopes(*layer.prelu());
   return UploadFused(rt, numbers, type, kTag, kCommonTag);
 }
@@ -46,7 +48,10 @@ ConvActivationTex3D::ConvActivationTex3D(ZEMDataType_ type)
 std::optional<zd3d::Conv2DParams> ConvActivationTex3D::Activation() const {
   using Params = zd3d::Conv2DParams;
   if (prelu_) return Params{Params::kSlopes};
-  if (clip_) return Params{Params::kClamp, clip_->min(), clip_->max()};
+  if (clip_) {
+    const LastStep clip = LastStepOf(*clip_);
+    return Params{Params::kClamp, clip.low, clip.high};
+  }
   if (activation_type_ == "ReLU") return Params{Params::kReLU};
   if (activation_type_ == "ReLU6") return Params{Params::kClamp, 0, 6};
   ZEM_LOG(kLogError, kTex3DTag, "[D3D] Activation Type is not supported, type: %s",

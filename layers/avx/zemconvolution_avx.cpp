@@ -97,7 +97,7 @@ ZEMErrorCode_ ZEMConvolutionAVX::Run(const std::shared_ptr<ZEMRTResource>& rt, b
     return code;
   }
   if (shape_only) return ZEM_OK;
-  RunRoutine(*rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
+  RunRoutine(rt, Fp32View(*in_buff), Fp32View(*out_buff), merging);
   DropWeight();
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
@@ -118,8 +118,8 @@ ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& 
 }
 
 // The output's size says how far a border reaches below and to the right.
-void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, ZEMBuffFp32Proxy in,
-                                   const ZEMBuffFp32Proxy& out, Merging& merging) {
+void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEMBuffFp32Proxy in,
+                                   ZEMBuffFp32Proxy out, Merging& merging) {
   ConvGeometry whole = geometry();
   const auto* const bordered = dynamic_cast<const BorderedRows*>(merging.before);
   if (bordered && ConvRows::KindOf(whole, in.c, out.c) != ConvRows::kPoints) {
@@ -128,18 +128,20 @@ void ZEMConvolutionAVX::RunRoutine(ZEMRTResource& rt, ZEMBuffFp32Proxy in,
     in = bordered->inside;
     merging.before = nullptr;
   }
-  ConvAVXState state = StateFor(rt, whole, in.c);
-  merging.taken = TakeIntoLastStep(merging.behind, out.c, state.last);
+  ConvAVXState state = StateFor(*rt, whole, in.c);
+  // Its kernels have no registers left for a sum: they would take a third longer without one.
+  if (ConvRows::KindOf(state, in.c, out.c) == ConvRows::kDepthwise) merging.sum = nullptr;
+  TakeIntoLastStep(rt, merging, out, state.last);
   const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
   const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);
   ConvRows* const rows = in_rows ? &kept_->rows.emplace(in, out, state) : nullptr;
   if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))
-    MakeAllRows(rt, default_thread_cnt_, *merging.before, in);
+    MakeAllRows(*rt, default_thread_cnt_, *merging.before, in);
   if (!rows) return routine(in, out, state);
   if (merging.may_wait && merging.taken == std::ssize(merging.behind))
     merging.waiting = rows;
   else
-    MakeAllRows(rt, default_thread_cnt_, *rows, out);
+    MakeAllRows(*rt, default_thread_cnt_, *rows, out);
 }
 
 }  // namespace zem

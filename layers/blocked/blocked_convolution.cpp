@@ -187,7 +187,10 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::ComputeBlocks(ZEMRTResource& rt,
 
 template <int kLanes>
 ConvEpilogue BlockedConvActivation<kLanes>::Epilogue() const {
-  if (clip_) return {Activation::kClip, {}, clip_->min(), clip_->max()};
+  if (clip_) {
+    const Activation clip = ActivationOf(LastStepOf(*clip_));
+    return {clip.type, {}, clip.min, clip.max};
+  }
   if (!prelu_) return {activation_type_ == "ReLU" ? Activation::kRelu : Activation::kNone};
   const float* slopes = prelu_->slope_data().get();
   return {Activation::Slopes(slopes, prelu_->num_slope()).type,

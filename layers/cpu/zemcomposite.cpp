@@ -215,10 +215,8 @@ ZEMErrorCode_ ZEMCompositeLayer::LogFailure(const InnerLayer& part, ZEMErrorCode
   return code;
 }
 
-bool ZEMCompositeLayer::LastMayMakeRows() const {
-  if (inner_.empty()) return false;
-  const MergeableLayer* last = MergeableLayer::Of(*inner_[MakerOfOutputs()].layer);
-  return last && last->may_make_rows();
+const MergeableLayer* ZEMCompositeLayer::LastMergeable() const {
+  return inner_.empty() ? nullptr : MergeableLayer::Of(*inner_[MakerOfOutputs()].layer);
 }
 
 bool ZEMCompositeLayer::MayTakeRows(size_t index, bool any) const {
@@ -250,7 +248,8 @@ ZEMErrorCode_ ZEMCompositeLayer::RunMerged(const std::shared_ptr<ZEMRTResource>&
           behind_.push_back(inner_[next].layer.get());
         const bool last = next == inner_.size();
         if (last) behind_.insert(behind_.end(), outer.behind.begin(), outer.behind.end());
-        Merging merging = {behind_, last ? outer.may_wait : MayTakeRows(next), waiting};
+        Merging merging = {behind_, last ? outer.may_wait : MayTakeRows(next), waiting,
+                           last ? outer.sum : nullptr};
         const ZEMErrorCode_ code = layer->ForwardMerged(rt, *from, to, merging);
         done = merging.taken;
         waiting = merging.waiting;

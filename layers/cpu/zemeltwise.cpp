@@ -87,6 +87,11 @@ ZEMErrorCode_ ZEMEltwise::ReadParams(ParamReader& reader) {
   return ZEM_OK;
 }
 
+bool ZEMEltwise::AddsAsTheyAre() const {
+  return oper_type_ == kSum &&
+         (num_coeffs_ == 0 || (num_coeffs_ >= 2 && CoefficientOf(0) == 1 && CoefficientOf(1) == 1));
+}
+
 LogPlace ZEMEltwise::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMEltwise::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,

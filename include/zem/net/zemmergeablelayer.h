@@ -9,17 +9,26 @@ namespace zem {
 
 class RowMaker;
 
+// A layer that adds two tensors.
+struct MergeableSum {
+  ZEMLayer* layer = nullptr;
+  ZEMLayer::Tensors inputs;  // the output that is to be made, then one that is there
+  ZEMLayer::Tensors outputs;
+};
+
 // What a net or a composite offers a layer for one run, and what the layer made of it. Nothing of
 // it lasts, and every offer may be declined: so it doesn't matter when a host changes a layer, or a
 // configuration the instructions that may be used.
 struct Merging {
-  // The layers that change the output in place next, in their order.
+  // The layers that change the output in place next, in their order. One of them may be `sum`: the
+  // results then go to its output, and the input is kept till then.
   std::span<ZEMLayer* const> behind = {};
   // The layer after those takes rows, nobody else reads the output, and the input is kept till
   // then.
   bool may_wait = false;
   // The input isn't written yet. The layer takes its rows from here, or writes it first.
   const RowMaker* before = nullptr;
+  MergeableSum* sum = nullptr;  // its layer may decline
 
   // So many of `behind` must be skipped: their work is done.
   int taken = 0;
@@ -41,6 +50,8 @@ class ZEM_API MergeableLayer {
   // Whether the parameters may let it leave its output waiting, or take an input that is.
   virtual bool may_make_rows() const = 0;
   virtual bool may_take_rows() const = 0;
+  // Whether it may be offered a sum.
+  virtual bool may_take_sums() const { return false; }
   // In place of a Forward that computes.
   virtual ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt,
                                       ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs,

@@ -8,12 +8,12 @@
 
 #include "zem/net/zemlayer.h"
 #include "zem/net/zemlayerreg.h"
+#include "zem/net/zemmergeablelayer.h"
 #include "zem/net/zemnetcalctrace.h"
 #include "zem_core.h"
 
 namespace zem {
 
-class MergeableLayer;
 class ZEMContextInterface;
 class ZEMModelEngine;
 class ZEMNetParse;
@@ -95,11 +95,14 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
     MergeableLayer* mergeable = nullptr;  // the producer, and what it said of itself
     bool makes_rows = false;
     bool takes_rows = false;
+    bool takes_sums = false;
+    bool is_sum = false;  // of two blobs, as they are
   };
   // What a layer of a graph may do for its neighbours: see Merging.
   struct Offer {
     MergeableLayer* layer = nullptr;
     size_t behind = 0;
+    size_t sum = 0;  // which of them adds another blob, counted from 1; 0: none
     bool may_wait = false;
   };
 
@@ -131,11 +134,14 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   std::vector<int> NeededUntil(const std::vector<CalcGraph*>& graphs);
 
   void FindMergeableLayers();
-  // Null unless the layer has one input and one output, whose first producer it is.
+  // Null unless the layer has one output, whose first producer it is.
   const Blob* OnlyOutputOf(ZEMLayer& layer) const;
-  bool OnlyFeedsNext(size_t at) const;
+  // Whether nobody but the next layer, which has so many inputs, reads a layer's output.
+  bool OnlyFeedsNext(size_t at, size_t inputs = 1) const;
   // Fills order_ and offers_.
   void MakeOffers(const CalcGraph& graph);
+  // The sum that a layer is offered, or null.
+  MergeableSum* OfferSum(size_t at, const std::shared_ptr<ZEMTensor>& output, Tensors& tensors);
   // For a graph whose first layer runs at the time `start`.
   void KeepInputsOfWaitingLayers(const CalcGraph& graph, int start, std::vector<int>& needed_until);
 
@@ -155,6 +161,7 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
   Tensors outputs_;
   std::vector<ZEMLayer*> order_;  // of the graph that runs
   std::vector<Offer> offers_;
+  MergeableSum sum_;  // that the running layer is offered
 };
 
 }  // namespace zem

@@ -66,7 +66,10 @@ void ColumnsOutOf(const ConvJob& j, int channel, int y, int x, const float* prod
     OutOfTile<I>(points, rows);
 #pragma GCC unroll 4
     for (int i = 0; i < kHigh; ++i) rows[i] = I::Add(rows[i], bias);
-    ApplyToChannel<I>(j.last, channel, rows);
+    ApplyToChannel<I>(j.last, channel, rows, [=, &j](int i) {
+      if (y + i >= j.out.h) return I::Set(0);
+      return I::Load(Beside(j.last, out) + i * pitch + v, pitch - x - v);
+    });
 #pragma GCC unroll 4
     for (int i = 0; i < kHigh; ++i) {
       if (y + i < j.out.h) I::StoreFirst(out + i * pitch + v, rows[i], pitch - x - v);

@@ -36,7 +36,8 @@ template <class I, int K, int R, int S, class T = float, class Finish = LastStep
 struct DepthwiseRows {
   using V = typename I::V;
   static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
-  static constexpr bool kLoadsTaps = S == 1 && sizeof(V) == 32;
+  // A tap of a 5x5 plane goes into so many sums that shifting it takes longer.
+  static constexpr bool kLoadsTaps = S == 1 && (sizeof(V) == 32 || (K == 5 && sizeof(T) == 4));
 
   const T* rows[kInputs];
   V weights[K * K], bias;
@@ -155,6 +156,9 @@ void DepthwisePlanes(const ConvJob& j, const float* zeros) {
   for (int c = 0; c < j.out.c; ++c) {
     FetchAhead(j, c, int64_t{j.first} * S - j.pad_y, int64_t{j.out.h} * S + K);
     int y = 0;
+    if constexpr (K == 5 && S == 1 && I::kLanes == 16) {
+      for (; y + 8 <= j.out.h; y += 8) DepthwiseGroup<I, K, 8, S>(j, c, y, zeros);
+    }
     for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
     for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);
     for (; y < j.out.h; ++y) DepthwiseGroup<I, K, 1, S>(j, c, y, zeros);

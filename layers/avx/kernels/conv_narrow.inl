@@ -43,13 +43,18 @@ template <class I, int N, int P>
       for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
     }
   }
-  alignas(64) float lanes[N * I::kLanes];
+  alignas(64) float lanes[N * I::kLanes] = {};
 #pragma GCC unroll 16
   for (int v = 0; v < N; ++v) {
     V y[P];
 #pragma GCC unroll 16
     for (int p = 0; p < P; ++p) y[p] = sums[p][v];
-    ApplyToChannels<I>(j.last, channel + v * I::kLanes, channel + outputs, y);
+    ApplyToChannels<I>(j.last, channel + v * I::kLanes, channel + outputs, y, [&](int p) {
+      const float* from = Beside(j.last, to[p]);
+      const int64_t end = Min((v + 1) * I::kLanes, outputs);
+      for (int64_t o = v * I::kLanes; o < end; ++o) lanes[o] = from[o * j.out.plane_stride];
+      return I::Load(lanes + v * I::kLanes);
+    });
 #pragma GCC unroll 16
     for (int p = 0; p < P; ++p) sums[p][v] = y[p];
   }

@@ -243,8 +243,8 @@ struct TileFilter {
   }
 
   // kLanes tiles of one channel: along the rows, down the columns, and turned back into rows.
-  ZEM_ALWAYS_INLINE static void OutOf(const ConvJob& j, int channel, const float* products,
-                                      int64_t made, V (&out)[kSide][8]) {
+  ZEM_ALWAYS_INLINE static void OutOf(const ConvJob& j, const LastStep& last, int channel,
+                                      const float* products, int64_t made, V (&out)[kSide][8]) {
     const V bias = I::Set(j.bias[channel]);
     V half[T][kSide];
 #pragma GCC unroll 8
@@ -262,7 +262,7 @@ struct TileFilter {
       OutOfTile<I>(points, column);
 #pragma GCC unroll 8
       for (int i = 0; i < kSide; ++i) column[i] = I::Add(column[i], bias);
-      ApplyToChannel<I>(j.last, channel, column);
+      ApplyToChannel<I>(last, channel, column);
 #pragma GCC unroll 8
       for (int i = 0; i < kSide; ++i) out[i][q] = column[i];
     }
@@ -290,6 +290,8 @@ struct TileFilter {
   static void AllOutOf(const ConvJob& j, const TileRange& range, const float* products) {
     const int channels = Padded(range.end - range.begin), across = Across(j);
     const int64_t made = Apart(channels, range.count), pitch = j.out.row_stride;
+    LastStep first = j.last;
+    const LastStep rest = CutAtSum(first);
     for (int t = 0; t < range.count; t += kLanes) {
       const int count = static_cast<int>(Min(kLanes, range.count - t));
       int ys[kLanes], xs[kLanes];
@@ -305,9 +307,18 @@ struct TileFilter {
             __builtin_prefetch(plane + j.out.plane_stride + (ys[k] + i) * pitch + xs[k], 1);
         }
         V out[kSide][8];
-        OutOf(j, c, from, made, out);
+        OutOf(j, first, c, from, made, out);
         for (int i = 0; i < kSide; ++i) {
           Transpose<I>(out[i]);
+          if (rest.summands) {
+            const auto row = [&](int tile) {
+              if (tile >= count || ys[tile] + i >= j.out.h) return _mm256_setzero_ps();
+              return Vector8<false>::LoadWithin(Beside(rest, plane + (ys[tile] + i) * pitch),
+                                                xs[tile], j.out.w);
+            };
+            ApplyToChannel<I>(rest, c, out[i],
+                              [&](int k) { return I::Join(row(k), row(kLanes - 8 + k)); });
+          }
           for (int half = 0; half < kLanes; half += 8) {
 #pragma GCC unroll 8
             for (int k = 0; k < 8; ++k) {

@@ -53,8 +53,7 @@ struct Target {
 };
 
 template <class I, int O, int N, class Source, class Weights>
-ZEM_ALWAYS_INLINE void Accumulate(int products, Weights w, Source in,
-                                  typename I::V (&sums)[O][N]) {
+ZEM_ALWAYS_INLINE void Accumulate(int products, Weights w, Source in, typename I::V (&sums)[O][N]) {
   for (int i = 0; i < products; ++i, w += O) {
     typename I::V x[N];
 #pragma GCC unroll 16
@@ -81,8 +80,10 @@ template <class I, int O, int N, class Source>
 #pragma GCC unroll 16
   for (int o = 0; o < O; ++o) {
     if (o >= to.outputs) return;
-    ApplyToChannel<I>(*to.last, to.channel + o, sums[o]);
     float* out = to.data + o * to.plane;
+    ApplyToChannel<I>(*to.last, to.channel + o, sums[o], [=, &to](int v) {
+      return I::Load(Beside(*to.last, out) + v * I::kLanes, columns - v * I::kLanes);
+    });
 #pragma GCC unroll 16
     for (int v = 0; v < N; ++v) {
       I::StoreFirst(out + v * I::kLanes, sums[o][v], columns - v * I::kLanes);

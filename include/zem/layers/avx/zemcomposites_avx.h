@@ -28,12 +28,19 @@ class ConvCompositeAVX : public Plain, public MergeableLayer {
     return ForwardMerged(rt, inputs, outputs, alone);
   }
 
-  bool may_make_rows() const override { return this->LastMayMakeRows(); }
+  bool may_make_rows() const override {
+    const MergeableLayer* last = this->LastMergeable();
+    return last && last->may_make_rows();
+  }
   // All begin with a convolution.
   bool may_take_rows() const override {
     std::shared_ptr<ZEMLayer> producer;
     return this->MayTakeRows(
         0, this->FindProducer(0, producer) == ZEM_OK && ZEMPadLayer::AddsZeros(*producer));
+  }
+  bool may_take_sums() const override {
+    const MergeableLayer* last = this->LastMergeable();
+    return last && last->may_take_sums();
   }
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, ZEMLayer::Tensors& inputs,
                               ZEMLayer::Tensors& outputs, Merging& merging) override {

@@ -21,6 +21,7 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
 
   bool may_make_rows() const override;
   bool may_take_rows() const override;
+  bool may_take_sums() const override { return true; }
   ZEMErrorCode_ ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                               Tensors& outputs, Merging& merging) override;
 
@@ -37,8 +38,8 @@ class ZEM_API ZEMConvolutionAVX : public ZEMConvolution, public MergeableLayer {
   ZEMErrorCode_ Run(const std::shared_ptr<ZEMRTResource>& rt, bool shape_only, Tensors& inputs,
                     Tensors& outputs, Merging& merging);
   ConvAVXState StateFor(ZEMRTResource& rt, const ConvGeometry& geometry, int inputs);
-  void RunRoutine(ZEMRTResource& rt, ZEMBuffFp32Proxy in, const ZEMBuffFp32Proxy& out,
-                  Merging& merging);
+  void RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEMBuffFp32Proxy in,
+                  ZEMBuffFp32Proxy out, Merging& merging);
   void DropWeight();
 
   std::unique_ptr<Kept> kept_;

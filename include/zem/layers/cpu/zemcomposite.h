@@ -7,6 +7,7 @@
 
 namespace zem {
 
+class MergeableLayer;
 struct Merging;
 
 // The JSON parameters of an inner layer that doesn't read the composite's own keys. It gets these
@@ -82,7 +83,8 @@ class ZEM_API ZEMCompositeLayer : public ZEMLayer {
   // Forward for a composite that is a MergeableLayer: its inner layers get the offers.
   ZEMErrorCode_ RunMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                           Tensors& outputs, Merging& outer);
-  bool LastMayMakeRows() const;
+  // The inner layer that makes the outputs, or null where it isn't one.
+  const MergeableLayer* LastMergeable() const;
   // With `any`, whatever the rows are that wait: a layer that can't take them writes them.
   bool MayTakeRows(size_t index, bool any = false) const;
 

@@ -21,6 +21,8 @@ class ZEM_API ZEMEltwise : public ZEMPlanarLayer {
   void set_oper_type(ZEMEltWiseOperType type) { oper_type_ = type; }
   std::shared_ptr<float> coeffs() const { return coeffs_; }
   int num_coeffs() const { return num_coeffs_; }
+  // Whether it gives the sum of two inputs, neither of which is changed before.
+  bool AddsAsTheyAre() const;
 
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
