@@ -88,8 +88,7 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     ConvJob job = whole;
     job.in.data = in.plane(piece / strips, 0);
     job.out.data = out.plane(piece / strips, 0);
-    filter.run(job, {strip.first, strip.size(), channels.first, channels.end, unpacked},
-               scratch[worker]);
+    filter.run(job, {strip, channels, unpacked}, scratch[worker]);
   });
 }
 

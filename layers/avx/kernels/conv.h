@@ -59,9 +59,9 @@ struct StripLayout {
   const int64_t* places;  // of all taps
 };
 
-// Tiles [first, first + count) for output channels [begin, end); begin is a multiple of 8.
 struct TileRange {
-  int first, count, begin, end;
+  Band tiles;
+  Band outputs;  // channels, from a multiple of 8 on
   // In place of the job's weights: unpacked, for a multiple of 8 outputs. They are packed for a few
   // at a time.
   const float* kernels = nullptr;

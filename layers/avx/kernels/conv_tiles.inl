@@ -1,8 +1,8 @@
 #include "layers/avx/kernels/products.h"
 #include "layers/avx/kernels/tile_transforms.h"
 
-// Minimal multiplication for K x K kernels at stride 1: T x T input tiles, which overlap, give
-// kSide x kSide outputs each. Between the transforms, each of the T² points is a 1x1 layer.
+// Winograd's minimal filtering for K x K kernels at stride 1: T x T input tiles, which overlap,
+// give kSide x kSide outputs each. Between the transforms, each of the T² points is a 1x1 layer.
 namespace zem {
 namespace {
 
@@ -23,7 +23,7 @@ template <class I, int M, int N>
     for (int n = 0; n < N; ++n) x[n] = __builtin_shuffle(all, lane / 8 + 2 * n);
 #pragma GCC unroll 16
     for (int m = 0; m < M; ++m) {
-      const V factors = I::LoadTwice(w + (int64_t{m} * products + i) * 8);
+      const V factors = I::Repeat(_mm256_loadu_ps(w + (int64_t{m} * products + i) * 8));
 #pragma GCC unroll 16
       for (int n = 0; n < N; ++n) sums[m][n] = I::MulAdd(factors, x[n], sums[m][n]);
     }
@@ -191,13 +191,13 @@ struct TileFilter {
   }
 
   static void AllInto(const ConvJob& j, const TileRange& range, float* turned, float* panels) {
-    const int64_t apart = Apart(j.in.c, range.count);
-    for (int p = 0; p < range.count; p += kPanel<I>) {
-      const int count = static_cast<int>(Min(kPanel<I>, range.count - p));
+    const int64_t apart = Apart(j.in.c, range.tiles.size());
+    for (int p = 0; p < range.tiles.size(); p += kPanel<I>) {
+      const int count = static_cast<int>(Min(kPanel<I>, range.tiles.size() - p));
       const int padded = (count + kLanes - 1) / kLanes * kLanes;
       Tile tiles[kPanel<I>];
       for (int k = 0; k < padded; ++k)
-        tiles[k] = FindTile(j, range.first + p + static_cast<int>(Min(k, count - 1)));
+        tiles[k] = FindTile(j, range.tiles.first + p + static_cast<int>(Min(k, count - 1)));
       for (int c = 0; c < j.in.c; ++c) {
         float* panel = panels + int64_t{p} * j.in.c + c * kPanel<I>;
         for (int t = 0; t < padded; t += kLanes)
@@ -209,25 +209,26 @@ struct TileFilter {
   // The weights are those of the outputs of `packed`, in matrices that lie `matrix` floats apart.
   static void MultiplyAll(const ConvJob& j, const TileRange& range, const float* weights,
                           Band packed, int64_t matrix, const float* panels, float* products) {
-    const int channels = Padded(range.end - range.begin);
-    const int64_t apart = Apart(j.in.c, range.count), made = Apart(channels, range.count);
+    const int channels = Padded(range.outputs.size());
+    const int64_t apart = Apart(j.in.c, range.tiles.size()),
+                  made = Apart(channels, range.tiles.size());
     for (int i = 0; i < kPoints; ++i) {
-      for (int p = 0; p < range.count; p += kPanel<I>) {
-        const int64_t vectors = (range.count - p + kLanes - 1) / kLanes;
+      for (int p = 0; p < range.tiles.size(); p += kPanel<I>) {
+        const int64_t vectors = (range.tiles.size() - p + kLanes - 1) / kLanes;
         const Panel in{panels + i * apart + int64_t{p} * j.in.c, kPanel<I>};
         float* to = products + i * made + int64_t{p} * channels;
         const auto at = [&](int output) {
           return weights + i * matrix + int64_t{output - packed.first} * j.in.c;
         };
-        int o = range.begin;
+        int o = range.outputs.first;
         if constexpr (kLanes == 16) {
           constexpr int kBlocks = 4, kFew = 12;
           // The last block may be of 4 outputs, which aren't for this.
-          const int end = static_cast<int>(Min(range.end, (packed.end + 3) / 8 * 8));
-          while (range.count - p <= kFew && o < end) {
+          const int end = static_cast<int>(Min(range.outputs.end, (packed.end + 3) / 8 * 8));
+          while (range.tiles.size() - p <= kFew && o < end) {
             const int64_t blocks = Min(kBlocks, (end - o + 7) / 8);
             WithConstant<kBlocks>(blocks, [&](auto m) {
-              WithConstant<kFew / 2>((range.count - p + 1) / 2, [&](auto n) {
+              WithConstant<kFew / 2>((range.tiles.size() - p + 1) / 2, [&](auto n) {
                 FewTiles<I, m, n>(j.in.c, at(o), in.data, to);
               });
             });
@@ -235,7 +236,7 @@ struct TileFilter {
             to += blocks * 8 * kPanel<I>;
           }
         }
-        for (; o < range.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
+        for (; o < range.outputs.end; o += I::kOutputs, to += I::kOutputs * kPanel<I>) {
           RawBlock<I>(BlockWidth<I>(packed.end, o), vectors, j.in.c, at(o), in, to);
         }
       }
@@ -288,19 +289,19 @@ struct TileFilter {
   }
 
   static void AllOutOf(const ConvJob& j, const TileRange& range, const float* products) {
-    const int channels = Padded(range.end - range.begin), across = Across(j);
-    const int64_t made = Apart(channels, range.count), pitch = j.out.row_stride;
+    const int channels = Padded(range.outputs.size()), across = Across(j);
+    const int64_t made = Apart(channels, range.tiles.size()), pitch = j.out.row_stride;
     LastStep first = j.last;
     const LastStep rest = CutAtSum(first);
-    for (int t = 0; t < range.count; t += kLanes) {
-      const int count = static_cast<int>(Min(kLanes, range.count - t));
+    for (int t = 0; t < range.tiles.size(); t += kLanes) {
+      const int count = static_cast<int>(Min(kLanes, range.tiles.size() - t));
       int ys[kLanes], xs[kLanes];
       for (int k = 0; k < count; ++k) {
-        ys[k] = (range.first + t + k) / across * kSide;
-        xs[k] = (range.first + t + k) % across * kSide;
+        ys[k] = (range.tiles.first + t + k) / across * kSide;
+        xs[k] = (range.tiles.first + t + k) % across * kSide;
       }
       const float* from = products + int64_t{t / kPanel<I> * kPanel<I>} * channels + t % kPanel<I>;
-      for (int c = range.begin; c < range.end; ++c, from += kPanel<I>) {
+      for (int c = range.outputs.first; c < range.outputs.end; ++c, from += kPanel<I>) {
         float* plane = j.out.plane(0, c);
         for (int k = 0; k < count; k += 3) {  // for writing, as in FetchAhead
           for (int i = 0; i < kSide; ++i)
@@ -335,19 +336,20 @@ struct TileFilter {
 
   static void Run(const ConvJob& j, const TileRange& range, float* scratch) {
     float* panels = scratch + T * 8 * kLanes;
-    float* products = panels + kPoints * Apart(j.in.c, range.count);
+    float* products = panels + kPoints * Apart(j.in.c, range.tiles.size());
     AllInto(j, range, scratch, panels);
     if (j.weights) {
       MultiplyAll(j, range, j.weights, {0, j.out.c}, PackedSize(j.out.c, j.in.c), panels, products);
       return AllOutOf(j, range, products);
     }
-    float* made = products + kPoints * Apart(kMade, range.count);
+    float* made = products + kPoints * Apart(kMade, range.tiles.size());
     const int64_t matrix = MadeApart(j);
-    for (TileRange few = range; few.begin < range.end; few.begin = few.end) {
-      few.end = static_cast<int>(Min(few.begin + kMade, range.end));
-      PackKernels(range.kernels + int64_t{few.begin} * j.in.c * K * K, few.end - few.begin, j.in.c,
-                  matrix, made);
-      MultiplyAll(j, few, made, {few.begin, few.end}, matrix, panels, products);
+    for (TileRange few = range; few.outputs.first < range.outputs.end;
+         few.outputs.first = few.outputs.end) {
+      few.outputs.end = static_cast<int>(Min(few.outputs.first + kMade, range.outputs.end));
+      PackKernels(range.kernels + int64_t{few.outputs.first} * j.in.c * K * K, few.outputs.size(),
+                  j.in.c, matrix, made);
+      MultiplyAll(j, few, made, few.outputs, matrix, panels, products);
       AllOutOf(j, few, products);
     }
   }

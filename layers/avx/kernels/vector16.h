@@ -76,11 +76,6 @@ struct Vector16 {
   }
   ZEM_ALWAYS_INLINE static V UnpackLow(V a, V b) { return _mm512_unpacklo_ps(a, b); }
   ZEM_ALWAYS_INLINE static V UnpackHigh(V a, V b) { return _mm512_unpackhi_ps(a, b); }
-  // Eight numbers side by side with themselves.
-  ZEM_ALWAYS_INLINE static V LoadTwice(const float* p) {
-    return _mm512_castpd_ps(
-        _mm512_broadcast_f64x4(_mm256_loadu_pd(reinterpret_cast<const double*>(p))));
-  }
   template <int kSelect>
   ZEM_ALWAYS_INLINE static V Shuffle(V a, V b) {
     return _mm512_shuffle_ps(a, b, kSelect);
