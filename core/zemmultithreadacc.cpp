@@ -83,7 +83,10 @@ class Worker {
     for (uint32_t count = finished_; count != dealt_; count = finished_) finished_.wait(count);
   }
 
-  // Until somebody wakes it, unless called() holds by now.
+  // Until somebody wakes it, unless called() holds by now. The worker sets asleep_ and then reads
+  // the call's number; the caller writes that number and then reads asleep_. All four are
+  // sequentially consistent, so one of the two sees what the other wrote. With a weaker order both
+  // could miss it, and the worker would sleep through its share.
   template <typename Called>
   void Sleep(Called called) {
     const uint32_t alarm = alarm_;
