@@ -23,9 +23,8 @@ inline constexpr double kLeastWork = 60'000;
 // For layers that do little with each element, which count it once. It is about as long, so that
 // they share together with the layers between them.
 inline constexpr double kLeastLightWork = 2500;
-// For bands of a few rows, which mostly wait for each other's cache lines. That takes as long on
-// two threads as on eight, which gain more.
-inline double LeastWorkInFewRows(int threads) { return 1'000'000.0 / std::max(threads - 1, 1); }
+// For bands of a few rows, which mostly wait for each other's cache lines.
+inline constexpr double kLeastWorkInFewRows = 1'000'000;
 
 // The index-th of `parts` parts of a band, which begin at multiples of `step` from its start.
 inline Band PartOf(const Band& band, int step, int index, int parts) {

@@ -52,7 +52,7 @@ void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const bool by_outputs = state.group == 1 && SharedByChannels(out, state.thread_num);
   const bool by_rows = !by_groups && !by_outputs;
   const double least = by_groups             ? kLeastLightWork
-                       : by_rows && few_rows ? LeastWorkInFewRows(state.thread_num)
+                       : by_rows && few_rows ? kLeastWorkInFewRows
                                              : kLeastWork;
   const int bands = BandsFor(state.Work(in, out), state.thread_num, least);
   const int most = by_rows ? (out.h + bands - 1) / bands : out.h;
