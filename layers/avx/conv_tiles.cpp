@@ -73,9 +73,9 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
   // Threads that share a single row of tiles mostly wait for each other's cache lines, unless there
   // is more to do with weights, which they share then.
-  const bool in_few_rows = out.h < 8 && !SharedByChannels(out, state.thread_num);
-  const int bands =
-      BandsFor(work, state.thread_num, in_few_rows ? kLeastWorkInFewRows : kLeastWork);
+  constexpr double kLeastInOneRow = 1'000'000;
+  const bool in_one_row = out.h < 8 && !SharedByChannels(out, state.thread_num);
+  const int bands = BandsFor(work, state.thread_num, in_one_row ? kLeastInOneRow : kLeastWork);
   const bool by_rows = !makes_weights && FasterByRows(tiles, kernels.lanes, out.c, bands);
   constexpr int kStrip = 48;  // what the registers of 16 lanes hold, and the cache
   const int most = by_rows ? (tiles + bands - 1) / bands : tiles;
