@@ -24,7 +24,7 @@ inline constexpr double kLeastWork = 60'000;
 // they share together with the layers between them.
 inline constexpr double kLeastLightWork = 2500;
 // For bands of a few rows, which mostly wait for each other's cache lines.
-inline constexpr double kLeastWorkInFewRows = 4'800'000;
+inline constexpr double kLeastWorkInFewRows = 300'000;
 
 // The index-th of `parts` parts of a band, which begin at multiples of `step` from its start.
 inline Band PartOf(const Band& band, int step, int index, int parts) {

@@ -482,6 +482,7 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
   const struct {
     int channels, height, width;
     std::vector<Layer> layers;
+    int pictures = 1;
   } kNets[] = {
       {3, 64, 61, {{32, 3, 1}, {32, 3, 1}, {32, 5, 1}, {16, 1, 1}, {12, 3, 1}}},
       {3,
@@ -503,10 +504,11 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {64, 18, 20, {{104, 3, 2}}},
       {128, 6, 5, {{120, 3, 2}}},
       {480, 12, 9, {{480, 5, 2, true}}},
+      {192, 7, 6, {{192, 5, 1, true}, {192, 1, 1}, {192, 3, 2, true}, {136, 1, 1}}, 2},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
   };
   for (const auto& row : kNets) {
-    const Blob input = Noise(1, row.channels, row.height, row.width);
+    const Blob input = Noise(row.pictures, row.channels, row.height, row.width);
     const Net net = NetOf(row.channels, row.layers, ZEMRUNNINGMODE_AVX);
     const Blob one = OutputOf(net, 1, input);
     ExpectBlob(OutputOf(NetOf(row.channels, row.layers, ZEMRUNNINGMODE_C), 1, input), one, 1e-3);

@@ -1,6 +1,7 @@
 // The convolutions that are computed in rows.
 #include "layers/avx/conv_rows.h"
 
+#include "core/bands.h"
 #include "layers/avx/conv_matrix.h"
 #include "layers/avx/rows.h"
 
@@ -87,10 +88,30 @@ void ConvRows::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, flo
               out.plane_stride, scratch, &packed);
 }
 
+// Where the 1x1 layers around it are shared by channels too, in ConvInStrips.
+bool ConvRows::DealsChannels() const {
+  return kind_ == kDepthwise && out_.w < 8 && SharedByChannels(out_, state_.thread_num);
+}
+
+void ConvRows::MakeAll() const {
+  if (!DealsChannels()) return MakeAllRows(*state_.rt, state_.thread_num, *this, out_);
+  const int bands = BandsFor(state_.Work(in_, out_), state_.thread_num, kLeastLightWork);
+  ForBands(*state_.rt, bands, [&](int band) {
+    for (int picture = 0; picture < out_.n; ++picture) {
+      ZEMBuffFp32Proxy rows = out_;
+      rows.data = out_.plane(picture, 0);
+      ConvJob job = state_.Job(in_, picture, 0, rows);
+      job.weights = weight_;
+      job.groups = PartOf({0, out_.c}, kChannelStep, band, bands);
+      state_.kernels().depthwise(job, state_.forms->zeros.data());
+    }
+  });
+}
+
 void ConvInRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                 const ConvAVXState& state) {
   if (!ConvRows::Fits(state, in.c, out)) return ConvInStrips(in, out, state);
-  MakeAllRows(*state.rt, state.thread_num, ConvRows(in, out, state), out);
+  ConvRows(in, out, state).MakeAll();
 }
 
 }  // namespace zem

@@ -24,6 +24,11 @@ class ConvRows final : public RowMaker {
   int64_t RowScratch(int rows) const override;
   void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, float* scratch) const override;
 
+  // Whether threads share this layer by channels, so that it needn't wait for one that takes rows.
+  bool DealsChannels() const;
+  // The whole output.
+  void MakeAll() const;
+
  private:
   Kind kind_;
   ZEMBuffFp32Proxy in_, out_;

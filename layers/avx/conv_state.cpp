@@ -67,6 +67,12 @@ ConvJob ConvAVXState::Job(const ZEMBuffFp32Proxy& in, int picture, int first,
   return job;
 }
 
+bool SharedByChannels(const ZEMBuffFp32Proxy& out, int threads) {
+  constexpr int kSmallPlane = 100;
+  return threads > 1 && out.c / kChannelStep >= threads &&
+         (out.h < threads || int64_t{out.h} * out.w <= kSmallPlane);
+}
+
 double ConvAVXState::Work(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) const {
   return 1.0 / 8 * in.c / group * kernel_h * kernel_w * out.c * out.plane_stride * out.n;
 }

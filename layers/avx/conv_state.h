@@ -76,6 +76,12 @@ struct ConvAVXState : ConvGeometry {
 };
 using ZEMConvAVXParam = ConvAVXState;
 
+// Whether threads share a layer by output channels, in multiples of the step. Small planes have
+// more weights than pixels, and too few rows can't be dealt. There each thread reads only its
+// weights, and a layer that works channel by channel finds what it reads in its thread's cache.
+inline constexpr int kChannelStep = 16;
+bool SharedByChannels(const ZEMBuffFp32Proxy& out, int threads);
+
 // The routines. They write the whole output from an input without a border, and throw
 // std::bad_alloc when memory can't be had. Each hands shapes that it isn't made for to the one
 // before it.

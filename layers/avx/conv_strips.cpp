@@ -51,16 +51,15 @@ void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, B
 
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
-  // Bands take groups where there are many. Small planes have more weights than pixels, and too few
-  // rows can't be dealt: there they take output channels, and read only those weights.
-  constexpr int kSmallPlane = 100, kChannels = 16;
+  // Bands take groups where there are many, which pays for little work: no group reads another's.
   const bool few_rows = out.h / 4 < state.thread_num;
   const bool by_groups = state.group / 4 >= state.thread_num;
-  const bool by_outputs = state.group == 1 && out.c / kChannels >= state.thread_num &&
-                          (out.h < state.thread_num || int64_t{out.h} * out.w <= kSmallPlane);
+  const bool by_outputs = state.group == 1 && SharedByChannels(out, state.thread_num);
   const bool by_rows = !by_groups && !by_outputs;
-  const int bands = BandsFor(state.Work(in, out), state.thread_num,
-                             by_rows && few_rows ? kLeastWorkInFewRows : kLeastWork);
+  const double least = by_groups             ? kLeastLightWork
+                       : by_rows && few_rows ? kLeastWorkInFewRows
+                                             : kLeastWork;
+  const int bands = BandsFor(state.Work(in, out), state.thread_num, least);
   const int most = by_rows ? (out.h + bands - 1) / bands : out.h;
   const ConvStrips layer(in, out, state, most);
   const int strips = (most + layer.rows() - 1) / layer.rows();
@@ -70,7 +69,7 @@ void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
       return dealt ? PartOf({0, size}, step, band, bands) : Band{0, size};
     };
     const Band own = part(by_rows, out.h, 1), groups = part(by_groups, state.group, 1);
-    const Band outputs = part(by_outputs, out.c, kChannels);
+    const Band outputs = part(by_outputs, out.c, kChannelStep);
     const int first = own.first + piece % strips * layer.rows();
     if (first >= own.end) return;
     ZEMBuffFp32Proxy rows = out;

@@ -72,8 +72,11 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;
-  // Threads that share a single row of tiles mostly wait for each other's cache lines.
-  const int bands = BandsFor(work, state.thread_num, out.h < 8 ? kLeastWorkInFewRows : kLeastWork);
+  // Threads that share a single row of tiles mostly wait for each other's cache lines, unless there
+  // is more to do with weights, which they share then.
+  constexpr double kLeastInOneRow = 1'000'000;
+  const bool in_one_row = out.h < 8 && !SharedByChannels(out, state.thread_num);
+  const int bands = BandsFor(work, state.thread_num, in_one_row ? kLeastInOneRow : kLeastWork);
   const bool by_rows = !makes_weights && FasterByRows(tiles, kernels.lanes, out.c, bands);
   constexpr int kStrip = 48;  // what the registers of 16 lanes hold, and the cache
   const int most = by_rows ? (tiles + bands - 1) / bands : tiles;

@@ -138,10 +138,10 @@ void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEM
   if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))
     MakeAllRows(*rt, default_thread_cnt_, *merging.before, in);
   if (!rows) return routine(in, out, state);
-  if (merging.may_wait && merging.taken == std::ssize(merging.behind))
+  if (merging.may_wait && merging.taken == std::ssize(merging.behind) && !rows->DealsChannels())
     merging.waiting = rows;
   else
-    MakeAllRows(*rt, default_thread_cnt_, *rows, out);
+    rows->MakeAll();
 }
 
 }  // namespace zem

@@ -34,7 +34,7 @@ struct ConvJob : ConvGeometry {
   LastStep last;
   // For `dense` and `narrow`. Outputs are of every group, and begin at a multiple of 16.
   Band outputs = {0, INT_MAX};
-  Band groups = {0, INT_MAX};
+  Band groups = {0, INT_MAX};  // for `depthwise` too
 };
 inline constexpr int kSpareBiases = 64;
 

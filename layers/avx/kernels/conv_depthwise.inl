@@ -153,7 +153,7 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 template <class I, int K, int S>
 void DepthwisePlanes(const ConvJob& j, const float* zeros) {
   constexpr int kMost = S == 1 ? 4 : 2;  // rows that share loads
-  for (int c = 0; c < j.out.c; ++c) {
+  for (int c = j.groups.first; c < Min(j.out.c, j.groups.end); ++c) {
     FetchAhead(j, c, int64_t{j.first} * S - j.pad_y, int64_t{j.out.h} * S + K);
     int y = 0;
     if constexpr (K == 5 && S == 1 && I::kLanes == 16) {
