@@ -28,7 +28,7 @@ struct Merging {
   bool may_wait = false;
   // The input isn't written yet. The layer takes its rows from here, or writes it first.
   const RowMaker* before = nullptr;
-  MergeableSum* sum = nullptr;  // its layer may decline
+  MergeableSum* sum = nullptr;  // null: none is offered
 
   // So many of `behind` must be skipped: their work is done.
   int taken = 0;
