@@ -365,7 +365,8 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
   whole.out_channel = out.plane_stride;
   whole.out_row = out.row_stride;
   // Rows that aren't written yet lie behind the strip.
-  const int64_t joined = RoundUp(PlanesScratch(out.w) + fours_ * plane + 3 * whole.in_column, 64);
+  const int64_t beyond = kMostColumnsBeyond * whole.in_column;
+  const int64_t joined = RoundUp(PlanesScratch(out.w) + fours_ * plane + beyond, 64);
   ZEMBuffInt8Proxy made = in;
   made.plane_stride = spread(strips.rows * in.row_stride);
   const int64_t unwritten = before ? in.c * made.plane_stride + 64 : 0;
