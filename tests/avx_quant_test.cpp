@@ -48,7 +48,7 @@ constexpr Geometry kDense[] = {
     {1, 1, 1, 1, 4, 3, 3, 1, 1, 1, 1, 1, 1, 1},  {1, 9, 7, 7, 12, 3, 3, 1, 1, 2, 2, 1, 1, 1},
     {2, 6, 3, 8, 13, 1, 1, 1, 1, 0, 0, 1, 1, 1}, {1, 5, 9, 20, 33, 2, 3, 1, 3, 0, 4, 3, 2, 1},
     {1, 2, 6, 9, 70, 3, 3, 1, 1, 0, 0, 1, 1, 1}, {1, 7, 4, 100, 17, 1, 1, 2, 2, 0, 0, 1, 1, 1},
-    {1, 2, 2, 65, 1, 1, 5, 1, 1, 2, 0, 1, 1, 1},
+    {1, 2, 2, 65, 1, 1, 5, 1, 1, 2, 0, 1, 1, 1}, {2, 9, 5, 100, 3, 3, 3, 1, 1, 1, 1, 1, 1, 1},
 };
 constexpr Geometry kInBandsAndStrips = {1, 130, 50, 70, 8, 3, 3, 2, 1, 2, 1, 1, 1, 1};
 constexpr Geometry kGrouped[] = {
@@ -215,8 +215,8 @@ TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
   }
 }
 
-// A convolution, what maps its codes, a border, another convolution and a 1x1 layer: steps that
-// merge give the codes that they give between outputs.
+// A border, a convolution, what maps its codes, a border, another convolution and a 1x1 layer:
+// steps that merge give the codes that they give between outputs.
 TEST_F(AvxQuant, MergingChangesNoCode) {
   constexpr int kChannels = 18;
   const auto floats = [](int count) { return Floats(Noise(1, 1, 1, count).values); };
@@ -231,13 +231,17 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
       {"ReLU", R"("slope":0.25)", "", 41},
       {"PReLU", R"("num_slope":18)", floats(kChannels), 55},
       {"Scale", R"("input_channel_cnt":18,"scale_bias":1)", floats(2 * kChannels)},
+      {"HSwish", "", ""},
   };
-  const std::string pad = R"("PadOnNBegin":0,"PadOnNEnd":0,"PadOnCBegin":0,"PadOnCEnd":0,)"
-                          R"("PadOnHBegin":1,"PadOnHEnd":2,"PadOnWBegin":3,"PadOnWEnd":1,)";
+  const auto pad = [](int left, int right) {
+    return R"("PadOnNBegin":0,"PadOnNEnd":0,"PadOnCBegin":0,"PadOnCEnd":0,"PadOnHBegin":1,)"
+           R"("PadOnHEnd":2,"PadOnWBegin":)" +
+           std::to_string(left) + R"(,"PadOnWEnd":)" + std::to_string(right) + ",";
+  };
   for (const auto& c : cases) {
     for (const int group : {1, kChannels, -kChannels}) {  // the last one halves the size
       const int stride = group < 0 ? 2 : 1;
-      const Geometry g = {2, kChannels, 37, 75, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, std::abs(group)};
+      const Geometry g = {2, kChannels, 37, 79, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, std::abs(group)};
       Geometry second = g, points = g;
       second.stride_h = second.stride_w = stride;
       second.pad_y = second.pad_x = 2 - stride;
@@ -259,20 +263,23 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
                          R"("],"layer_param":{)" + json + "}}");
         table.push_back(TableEntry(type, name, {{}, {scale}, Rising(kChannels, 40)}));
       };
-      add("Input", "", 100);
+      add("Input", "", 64);
+      // With a column more, other floats stand at a row's end, where ties are rounded otherwise.
+      add("Pad", pad(0, stride - 1) + R"("ConstantValue":0)", 64);
       add("Convolution", conv(g), c.scale);
       add(c.type, c.json, 60);
-      add("Pad", pad + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
+      add("Pad", pad(3, 1) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
       add("Convolution", conv(second), 30);
       add("Convolution", conv(points), 30);
       const std::string weights = kernel(g) + c.weights + kernel(second) + kernel(points);
-      Net merged = {"", {"0"}, {"5"}, weights, kInt8, true, Table(table)};
+      Net merged = {"", {"0"}, {"6"}, weights, kInt8, true, Table(table)};
       for (const std::string& layer : layers)
         merged.text += (merged.text.empty() ? "" : ",") + layer;
-      merged.text = R"({"layer_cnt":6,"layer_info":[)" + merged.text + "]}";
+      merged.text = R"({"layer_cnt":7,"layer_info":[)" + merged.text + "]}";
       Net apart = merged;
-      apart.outputs = {"5", "1", "2", "3", "4"};
-      const Blob input = Noise(2, kChannels, g.h, g.w);
+      apart.outputs = {"6", "1", "2", "3", "4", "5"};
+      Blob input = Noise(2, kChannels, g.h, g.w);
+      for (float& x : input.values) x = std::round(x * 128) / 128;
       WithEachVectorType([&](const char* name) {
         SCOPED_TRACE(c.type + " " + c.json + ", " + std::to_string(group) + " groups, " + name);
         const Blob expected = OutputOf(apart, {input});

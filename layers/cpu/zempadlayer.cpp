@@ -8,39 +8,19 @@
 #include "layers/quant/code_rows.h"
 #include "net/open_buffs.h"
 #include "net/param_reader.h"
+#include "zem/layers/cpu/zempointwise.h"
+#include "zem/net/zemnet.h"
 
 namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMPadLayer";
 
-// Some rows of planes with a border of zeros around h x w elements. Calls make(first row of those,
-// where its rows go) for what lies inside.
-template <class View, typename Make>
-void MakeBorderedRows(int h, int w, int top, int left, int first, const View& out,
-                      const Make& make) {
-  const int begin = std::clamp(top - first, 0, out.h);
-  const int end = std::clamp(top + h - first, begin, out.h);
-  View inside = out;
-  inside.data += begin * out.row_stride + left;
-  inside.h = end - begin;
-  inside.w = w;
-  if (inside.h > 0) make(first + begin - top, inside);
-  for (int ch = 0; ch < out.c; ++ch) {
-    auto* row = out.data + ch * out.plane_stride;
-    for (int y = 0; y < out.h; ++y, row += out.row_stride) {
-      const bool outside = y < begin || y >= end;
-      std::fill_n(row, outside ? out.row_stride : left, 0);
-      if (!outside) std::fill(row + left + w, row + out.row_stride, 0);
-    }
-  }
-}
-
 class Codes final : public DequantisedRows {
  public:
   Codes() = default;
-  Codes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left)
-      : before_(&before), in_(in), top_(top), left_(left) {}
+  Codes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left, int width)
+      : before_(&before), in_(in), top_(top), left_(left), width_(width) {}
 
   int RowStep() const override { return 1; }
   double RowWork() const override { return 2 * before_->RowWork(); }
@@ -53,7 +33,9 @@ class Codes final : public DequantisedRows {
                      });
   }
 
-  bool QuantiseWith(float scale) const override { return before_->QuantiseWith(scale); }
+  bool QuantiseWith(float scale, bool ends_move) const override {
+    return before_->QuantiseWith(scale, ends_move || BorderMovesEnds(left_, in_.w, width_));
+  }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t* scratch) const override {
     MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,
@@ -65,7 +47,7 @@ class Codes final : public DequantisedRows {
  private:
   const DequantisedRows* before_ = nullptr;
   ZEMBlobDimension_ in_ = {};
-  int top_ = 0, left_ = 0;
+  int top_ = 0, left_ = 0, width_ = 0;
 };
 
 class Floats final : public BorderedRows {
@@ -161,7 +143,14 @@ bool ZEMPadLayer::may_make_rows() const {
 
 bool ZEMPadLayer::may_take_rows() const {
   std::shared_ptr<ZEMLayer> producer;
-  return may_make_rows() && FindProducer(0, producer) == ZEM_OK && producer->is_int8_layer();
+  if (!may_make_rows() || FindProducer(0, producer) != ZEM_OK) return false;
+  // Codes stay codes through an activation.
+  if (const std::shared_ptr<ZEMLayer> last = producer;
+      dynamic_cast<const ZEMActivationLayer*>(last.get()) &&
+      (last->input_blobs().empty() ||
+       net_.lock()->GetProducor(last->input_blobs()[0], producer) != ZEM_OK))
+    return false;
+  return producer->is_int8_layer();
 }
 
 ZEMErrorCode_ ZEMPadLayer::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
@@ -178,7 +167,7 @@ ZEMErrorCode_ ZEMPadLayer::ForwardMerged(const std::shared_ptr<ZEMRTResource>& r
   if (code == ZEM_OK) code = OpenBuffs(ZEM_FP32, *inputs[0], *outputs[0], source, unwritten, kTag);
   if (code != ZEM_OK) return code;
   if (codes) {
-    waiting_->codes = {*codes, in, top_, left_};
+    waiting_->codes = {*codes, in, top_, left_, outputs[0]->w()};
     merging.waiting = &waiting_->codes;
   } else {
     waiting_->floats.inside = Fp32View(*source);

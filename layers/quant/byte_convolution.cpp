@@ -83,6 +83,12 @@ void ForEachAlike(Band outputs, int size, int kernel, int stride, int dilation, 
   }
 }
 
+// Of one output row, as BandsFor counts it: four times as many products as floats go through an
+// instruction.
+double WorkOfRow(double products, const ZEMBuffProxy& out, const CodeRows* before) {
+  return (products + 16) / 32 * out.c * out.w + (before ? before->RowWork() : 0);
+}
+
 // Tables that only limit codes leave no work for later.
 CodeLimits TakeLimits(const std::vector<CodeTable>*& tables) {
   const CodeLimits* const limits =
@@ -96,11 +102,11 @@ CodeLimits TakeLimits(const std::vector<CodeTable>*& tables) {
 // How a run is dealt: in bands, and these in strips of output rows whose input stays in the cache.
 struct ByteConvolution::Strips {
   // `row_bytes` are those of an input row with all its channels.
-  Strips(const ZEMConvolution& layer, int inputs, const ZEMBuffProxy& size, int64_t row_bytes)
+  Strips(const ZEMConvolution& layer, int inputs, const ZEMBuffProxy& size, int64_t row_bytes,
+         const CodeRows* before = nullptr)
       : g(GeometryOf(layer)), out(size) {
-    // Four times as many products as floats go through an instruction.
-    const double products = 1.0 * inputs / g.group * g.kernel_h * g.kernel_w + 16;
-    bands = BandsFor(products / 32 * out.n * out.c * out.h * out.w, layer.default_thread_cnt());
+    const double products = 1.0 * inputs / g.group * g.kernel_h * g.kernel_w;
+    bands = BandsFor(WorkOfRow(products, out, before) * out.n * out.h, layer.default_thread_cnt());
     const int64_t most = (out.h + int64_t{bands} - 1) / bands;
     // Never so few that most of a strip repeats the one before.
     const int64_t fitting = std::max<int64_t>(
@@ -144,7 +150,9 @@ class ByteConvolution::Planes final : public CodeRows {
   }
 
   int RowStep() const override { return 1; }
-  double RowWork() const override { return 0; }
+  double RowWork() const override {
+    return WorkOfRow(whole_.kernel * whole_.kernel, whole_.out, before_);
+  }
   int64_t RowScratch(int) const override { return 0; }
   void MakeRows(int, int, const ZEMBuffFp32Proxy&, float*) const override {}  // they are no floats
 
@@ -173,7 +181,7 @@ class ByteConvolution::Planes final : public CodeRows {
 
   void MakeAll(ZEMRTResource& rt, const ZEMConvolution& layer, const ZEMBuffInt8Proxy& out) const {
     // One plane at a time, which is to stay in the first cache.
-    const Strips strips(layer, out.c, out, 4 * DepthwisePitch(whole_));
+    const Strips strips(layer, out.c, out, 4 * DepthwisePitch(whole_), before_);
     strips.ForEach(rt, CodeScratch(strips.rows), [&](int picture, Band rows, uint8_t* scratch) {
       MakeCodes(picture, 0, rows.first, RowsOf(out, picture, rows), scratch);
     });
@@ -347,7 +355,7 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
     return planes_->MakeAll(rt, source.layer, out);
   const int64_t border = int64_t{kByteStep} * std::max(source.layer.pad_x(), 0);
   const int64_t inner = int64_t{kByteStep} * in.w, pitch = RoundUp(inner, 128) + 2 * border;
-  const Strips strips(source.layer, in.c, out, pitch * fours_);
+  const Strips strips(source.layer, in.c, out, pitch * fours_, before);
   // An odd number of cache lines, so that planes don't evict each other.
   const auto spread = [](int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; };
   const int64_t plane = spread(strips.InputRows(strips.rows) * pitch);
@@ -357,7 +365,8 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
   whole.out_channel = out.plane_stride;
   whole.out_row = out.row_stride;
   // Rows that aren't written yet lie behind the strip.
-  const int64_t joined = RoundUp(PlanesScratch(out.w) + fours_ * plane + 3 * whole.in_column, 64);
+  const int64_t beyond = kMostColumnsBeyond * whole.in_column;
+  const int64_t joined = RoundUp(PlanesScratch(out.w) + fours_ * plane + beyond, 64);
   ZEMBuffInt8Proxy made = in;
   made.plane_stride = spread(strips.rows * in.row_stride);
   const int64_t unwritten = before ? in.c * made.plane_stride + 64 : 0;

@@ -1,9 +1,33 @@
 #pragma once
 
+#include <algorithm>
+
 #include "layers/avx/rows.h"
 #include "layers/quant/codes.h"
 
 namespace zem {
+
+// Some rows of planes with a border of zeros around h x w elements. Calls make(first row of those,
+// where its rows go) for what lies inside.
+template <class View, typename Make>
+void MakeBorderedRows(int h, int w, int top, int left, int first, const View& out,
+                      const Make& make) {
+  const int begin = std::clamp(top - first, 0, out.h);
+  const int end = std::clamp(top + h - first, begin, out.h);
+  View inside = out;
+  inside.data += begin * out.row_stride + left;
+  inside.h = end - begin;
+  inside.w = w;
+  if (inside.h > 0) make(first + begin - top, inside);
+  for (int ch = 0; ch < out.c; ++ch) {
+    auto* row = out.data + ch * out.plane_stride;
+    for (int y = 0; y < out.h; ++y, row += out.row_stride) {
+      const bool outside = y < begin || y >= end;
+      std::fill_n(row, outside ? out.row_stride : left, 0);
+      if (!outside) std::fill(row + left + w, row + out.row_stride, 0);
+    }
+  }
+}
 
 // Rows of int8 codes that aren't written yet.
 class CodeRows : public RowMaker {
@@ -31,12 +55,21 @@ inline void WriteCodes(ZEMRTResource& rt, const ZEMLayer& layer, const CodeRows&
   });
 }
 
+// With AVX2, the ends of rows beyond a multiple of this are quantised one by one, and round ties
+// otherwise.
+inline constexpr int kQuantisedAtOnce = 16;
+// Whether a border makes other floats such ends.
+inline bool BorderMovesEnds(int left, int width, int bordered_width) {
+  return left > 0 || width / kQuantisedAtOnce != bordered_width / kQuantisedAtOnce;
+}
+
 // Rows of floats that were codes, each of which has become one float: whoever wants codes again
 // needn't have the floats. They need no scratch memory.
 class DequantisedRows : public CodeRows {
  public:
-  // Whether MakeCodes gives, from now on, what Quantize would make of the floats with this scale.
-  virtual bool QuantiseWith(float scale) const = 0;
+  // Whether MakeCodes gives, from now on, what Quantize would make of the floats with this scale;
+  // with `ends_move`, also when they stand elsewhere in their rows.
+  virtual bool QuantiseWith(float scale, bool ends_move) const = 0;
   int64_t CodeScratch(int) const override { return 0; }
 
  protected:

@@ -76,20 +76,22 @@ class ZEMDequant::Rows final : public DequantisedRows {
     });
   }
 
-  bool QuantiseWith(float scale) const override {
+  bool QuantiseWith(float scale, bool ends_move) const override {
     const Key key = {values_.version(), scale, UseAvx2()};
     if (!std::isfinite(scale)) return false;  // it would leave no code for 0
-    if (key == key_) return true;
+    if (key == key_) return !ends_move || tables_.size() == 1;
     key_ = key;
     tables_.clear();
     // Codes of whole vectors, of what is left to round one by one, and of what was dequantised so.
-    for (const int ends : {0, 1, 2}) {
+    // A border can also move the last into whole vectors.
+    for (const int ends : {0, 1, 2, 3}) {
+      const bool one_by_one = ends == 1 || ends == 2;
       std::array<int8_t, kCodes> codes;
-      Quantize(FloatsIn(values_.row(ends == 2), ends > 0), CodesIn(codes, ends > 0), scale);
+      Quantize(FloatsIn(values_.row(ends >= 2), one_by_one), CodesIn(codes, one_by_one), scale);
       tables_.emplace_back(codes);
     }
-    if (tables_[0] == tables_[1] && tables_[0] == tables_[2]) tables_.resize(1, tables_[0]);
-    return true;
+    if (std::ranges::count(tables_, tables_[0]) == 4) tables_.resize(1, tables_[0]);
+    return !ends_move || tables_.size() == 1;
   }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t*) const override {
@@ -120,8 +122,7 @@ class ZEMDequant::Rows final : public DequantisedRows {
 
  private:
   static constexpr int kCodes = CodeValues::kCodes;
-  // With AVX2, the ends of rows beyond multiples of these are rounded otherwise.
-  static constexpr int kDequantisedAtOnce = 8, kQuantisedAtOnce = 16;
+  static constexpr int kDequantisedAtOnce = 8;  // as kQuantisedAtOnce
 
   // All in one row, or in rows so short that each is such an end.
   static ZEMBuffProxy SizeOfAll(bool ends) {

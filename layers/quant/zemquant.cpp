@@ -1,5 +1,7 @@
 #include "zem/layers/quant/zemquant.h"
 
+#include <cmath>
+
 #include "layers/quant/code_rows.h"
 #include "layers/quant/node_steps.h"
 #include "zem/layers/cpu/zempadlayer.h"
@@ -10,6 +12,21 @@ namespace zem {
 namespace {
 
 constexpr char kTag[] = "zem.ZEMQuant";
+
+// Whether floats have the same codes before they get their border and after.
+bool MayAddBorderToCodes(const BorderedRows& floats, const ZEMBlobDimension_& size, float scale) {
+  return std::isfinite(scale) && !BorderMovesEnds(floats.left, floats.inside.w, size.w);
+}
+
+void QuantizeInside(const BorderedRows& floats, Band rows, const ZEMBuffInt8Proxy& to,
+                    float scale) {
+  for (int picture = 0; picture < to.n; ++picture) {
+    MakeBorderedRows(floats.inside.h, floats.inside.w, floats.top, floats.left, rows.first,
+                     RowsOf(to, picture, rows), [&](int row, const ZEMBuffInt8Proxy& codes) {
+                       Quantize(RowsOf(floats.inside, picture, {row, row + codes.h}), codes, scale);
+                     });
+  }
+}
 
 }  // namespace
 
@@ -46,24 +63,25 @@ ZEMErrorCode_ ZEMQuant::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_on
   return ZEM_OK;
 }
 
-// Floats with a border are as well written at once.
 bool ZEMQuant::may_take_rows() const {
   std::shared_ptr<ZEMLayer> producer;
-  if (dynamic_quantization_ || FindProducer(0, producer) != ZEM_OK) return false;
-  const auto* const pad = dynamic_cast<const ZEMPadLayer*>(producer.get());
-  return !pad || pad->may_take_rows();
+  return !dynamic_quantization_ && FindProducer(0, producer) == ZEM_OK;
 }
 
 bool ZEMQuant::may_make_rows() const {
   std::shared_ptr<ZEMLayer> producer;
-  return may_take_rows() && FindProducer(0, producer) == ZEM_OK &&
-         (producer->layer_type() == "Pad" || dynamic_cast<ZEMActivationLayer*>(producer.get()));
+  if (!may_take_rows() || FindProducer(0, producer) != ZEM_OK) return false;
+  const auto* const pad = dynamic_cast<const ZEMPadLayer*>(producer.get());
+  return pad ? pad->may_take_rows() : dynamic_cast<ZEMActivationLayer*>(producer.get()) != nullptr;
 }
 
 ZEMErrorCode_ ZEMQuant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                                       Tensors& outputs, Merging& merging) {
   const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
-  if (!codes || !HasScales(input_scale_, 1) || !codes->QuantiseWith(input_scale_[0])) {
+  const auto* const floats = dynamic_cast<const BorderedRows*>(merging.before);
+  if (!HasScales(input_scale_, 1) ||
+      !(codes ? codes->QuantiseWith(input_scale_[0], false)
+              : floats && MayAddBorderToCodes(*floats, inputs[0]->dim(), input_scale_[0]))) {
     WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
     return Forward(rt, false, inputs, outputs);
   }
@@ -71,7 +89,11 @@ ZEMErrorCode_ ZEMQuant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, 
   std::shared_ptr<ZEMBuff> out;
   const ZEMErrorCode_ code = PrepareNode(*this, rt, false, inputs, outputs, unwritten, out, kTag);
   if (code != ZEM_OK) return code;
-  if (merging.may_wait && merging.behind.empty()) {
+  if (floats) {
+    const ZEMBuffInt8Proxy to = Int8View(*out);
+    ForCodeRows(*rt, *this, to,
+                [&](Band rows) { QuantizeInside(*floats, rows, to, input_scale_[0]); });
+  } else if (merging.may_wait && merging.behind.empty()) {
     merging.waiting = codes;
   } else {
     WriteCodes(*rt, *this, *codes, Int8View(*out));

@@ -62,6 +62,9 @@ ZEM_ALWAYS_INLINE int64_t DepthwiseScratch(const DepthwiseRows& job) {
   return (int64_t{job.out.h + kDepthwiseAtOnce} * job.stride + job.kernel) * DepthwisePitch(job);
 }
 
+// Whose windows `planes` may read behind a row's end.
+inline constexpr int kMostColumnsBeyond = 31;
+
 // Bytes of scratch memory for `planes`.
 ZEM_ALWAYS_INLINE int64_t PlanesScratch(int64_t columns) { return (columns + 63) / 64 * 64 * 32; }
 
@@ -74,7 +77,7 @@ struct ByteConvKernels {
   // Null without dot products, the rest. `join` makes a row of raised codes, four to a column, from
   // the rows of four planes, for `columns` rounded up to 32.
   void (*join)(const int8_t* const* rows, int columns, uint8_t* to);
-  // int8. It reads the windows of up to three columns too many, and writes the rows' padding.
+  // int8. It writes the rows' padding.
   void (*planes)(const ByteBlock& block, uint8_t* scratch);
 
   static const ByteConvKernels kAvx2, kVnni, kAvx512Vnni;

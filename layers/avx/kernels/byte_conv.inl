@@ -178,8 +178,39 @@ void PlaneRows(const ByteBlock& block, const Panels& panels, uint8_t* scratch) {
   }
 }
 
+// A few channels, which would leave most lanes of a panel idle: lanes are columns.
+template <class I>
+void FewPlanes(const ByteBlock& block) {
+  using Ints = typename I::Ints;
+  constexpr int64_t kUnit = I::kLanes * kByteStep;
+  constexpr int kVectors = 32 / I::kLanes;  // rows are padded to as many codes
+  for (int64_t channel = 0; channel < block.channels; ++channel) {
+    const Ints bias = Ints{} + block.bias[channel];
+    const auto scale = typename I::Floats{} + block.scales[channel];
+    for (int64_t y = 0; y < block.rows; ++y) {
+      uint8_t* out = block.out + channel * block.out_channel + y * block.out_row;
+      for (int64_t x = 0; x < block.columns; x += 32) {
+        const uint8_t* window = block.in + y * block.in_row + x * kByteStep;
+        const int8_t* weights = block.panels + channel * kByteStep;
+        Ints sums[4] = {bias, bias, bias, bias};
+        for (int step = 0; step < block.steps; ++step, weights += kUnit) {
+          const Ints w = Spread<I>(weights);
+#pragma GCC unroll 4
+          for (int v = 0; v < kVectors; ++v)
+            sums[v] = I::Dot(sums[v], I::Load(window + block.offsets[step] + v * kUnit), w);
+        }
+#pragma GCC unroll 4
+        for (int v = 0; v < kVectors; ++v)
+          sums[v] = Int8Codes<I>(sums[v], block.out_scale, scale, block.limits.most);
+        I::StoreGroup(out + x, I::ByVector(I::AtLeast(I::PackSigned(sums), block.limits.least)));
+      }
+    }
+  }
+}
+
 template <class I>
 void Planes(const ByteBlock& block, uint8_t* scratch) {
+  if (block.channels <= I::kLanes / 4 && block.in_column == kByteStep) return FewPlanes<I>(block);
   for (int first = 0; first < block.channels;) {
     const Panels panels = {first, block.panels + int64_t{first} * block.steps * kByteStep,
                            block.offsets, block.steps};

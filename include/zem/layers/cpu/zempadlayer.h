@@ -9,8 +9,7 @@ namespace zem {
 
 // Adds a border to every plane: of one value, mirrored, or, for streams that come in pieces, the
 // end of the piece before. Only JSON descriptions hold its parameters. A border of zeros is left to
-// a convolution of mode 2 that follows and, between two conversion nodes of int8 nets, made of
-// codes.
+// a convolution of mode 2 that follows and, in front of int8 layers, made of codes.
 class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
  public:
   ZEMPadLayer();
