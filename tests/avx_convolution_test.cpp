@@ -504,6 +504,10 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {128, 6, 5, {{120, 3, 2}}},
       {480, 12, 9, {{480, 5, 2, true}}},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
+      // Long rows, and two in a vector.
+      {32, 29, 90, {{32, 5, 1, true}, {32, 3, 1, true}}},
+      {256, 77, 7, {{256, 5, 1, true}, {256, 3, 1, true}, {64, 1, 1}}},
+      {256, 75, 15, {{256, 3, 2, true}, {256, 5, 2, true}, {64, 1, 1}}},
   };
   for (const auto& row : kNets) {
     const Blob input = Noise(1, row.channels, row.height, row.width);

@@ -44,7 +44,11 @@ ZEM_ALWAYS_INLINE void FetchAhead(const ConvJob& j, int64_t channel, int64_t fir
   constexpr int64_t kMost = 1024;  // others follow by themselves
   const float* from = j.in.row(0, channel + 4, first > 0 ? first : 0);
   const int64_t floats = rows * j.in.row_stride;
-  for (int64_t i = 0; i < floats && i < kMost; i += 16) __builtin_prefetch(from + i);
+  // Eight lines at a time: the processor mispredicts the end of a long loop.
+  for (int64_t i = 0; i < floats && i < kMost; i += 128) {
+#pragma GCC unroll 8
+    for (int line = 0; line < 8; ++line) __builtin_prefetch(from + i + 16 * line);
+  }
 }
 
 // Where the general kernels find the input rows that a strip of output rows needs. At stride s,
