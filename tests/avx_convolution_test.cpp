@@ -506,6 +506,10 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {480, 12, 9, {{480, 5, 2, true}}},
       {192, 7, 6, {{192, 5, 1, true}, {192, 1, 1}, {192, 3, 2, true}, {136, 1, 1}}, 2},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
+      // Long rows, and two in a vector.
+      {32, 29, 90, {{32, 5, 1, true}, {32, 3, 1, true}}},
+      {256, 77, 7, {{256, 5, 1, true}, {256, 3, 1, true}, {64, 1, 1}}},
+      {256, 75, 15, {{256, 3, 2, true}, {256, 5, 2, true}, {64, 1, 1}}},
   };
   for (const auto& row : kNets) {
     const Blob input = Noise(row.pictures, row.channels, row.height, row.width);

@@ -56,15 +56,17 @@ void StripPlan::PackStrips(const ConvJob& job, bool narrow, int most) {
 
 void StripPlan::FindPlaces(const ConvJob& job, int64_t* place) {
   layout.places = place;
-  for (int64_t c = 0; c < job.in.c / job.group; ++c) {
-    for (int y = 0; y < job.kernel_h; ++y) {
-      for (int x = 0; x < job.kernel_w; ++x) {
-        const int64_t dy = y * job.dilate_y, dx = x * job.dilate_x;
-        const int64_t run = dy % job.stride_h * job.stride_w + dx % job.stride_w;
-        *place++ = c * layout.plane + run * layout.run + dy / job.stride_h * layout.pitch +
-                   dx / job.stride_w;
-      }
+  for (int y = 0; y < job.kernel_h; ++y) {
+    for (int x = 0; x < job.kernel_w; ++x) {
+      const int64_t dy = y * job.dilate_y, dx = x * job.dilate_x;
+      const int64_t run = dy % job.stride_h * job.stride_w + dx % job.stride_w;
+      *place++ = run * layout.run + dy / job.stride_h * layout.pitch + dx / job.stride_w;
     }
+  }
+  // Every run looks for them anew: dividing for each channel would take its time.
+  const int elements = job.kernel_h * job.kernel_w;
+  for (int64_t c = 1; c < job.in.c / job.group; ++c) {
+    for (int i = 0; i < elements; ++i) *place++ = layout.places[i] + c * layout.plane;
   }
 }
 

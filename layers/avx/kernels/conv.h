@@ -43,8 +43,15 @@ inline constexpr int kSpareBiases = 64;
 ZEM_ALWAYS_INLINE void FetchAhead(const ConvJob& j, int64_t channel, int64_t first, int64_t rows) {
   constexpr int64_t kMost = 1024;  // others follow by themselves
   const float* from = j.in.row(0, channel + 4, first > 0 ? first : 0);
-  const int64_t floats = rows * j.in.row_stride;
-  for (int64_t i = 0; i < floats && i < kMost; i += 16) __builtin_prefetch(from + i);
+  const int64_t wanted = rows * j.in.row_stride, floats = wanted < kMost ? wanted : kMost;
+  // Eight lines at a time: the processor mispredicts the end of a long loop. And no more than are
+  // wanted: others may be at work on the next.
+  int64_t i = 0;
+  for (; i + 128 <= floats; i += 128) {
+#pragma GCC unroll 8
+    for (int line = 0; line < 8; ++line) __builtin_prefetch(from + i + 16 * line);
+  }
+  for (; i < floats; i += 16) __builtin_prefetch(from + i);
 }
 
 // Where the general kernels find the input rows that a strip of output rows needs. At stride s,

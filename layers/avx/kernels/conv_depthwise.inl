@@ -36,8 +36,9 @@ template <class I, int K, int R, int S, class T = float, class Finish = LastStep
 struct DepthwiseRows {
   using V = typename I::V;
   static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
-  // A tap of a 5x5 plane goes into so many sums that shifting it takes longer.
-  static constexpr bool kLoadsTaps = S == 1 && (sizeof(V) == 32 || (K == 5 && sizeof(T) == 4));
+  static constexpr bool kLoadsTaps = S == 1 && sizeof(V) == 32;
+  // The registers have no room for all rows of a 5x5 plane: loading them again takes less time.
+  static constexpr bool kReloads = S == 1 && !kLoadsTaps && K == 5 && sizeof(T) == 4;
 
   const T* rows[kInputs];
   V weights[K * K], bias;
@@ -57,16 +58,20 @@ struct DepthwiseRows {
 #pragma GCC unroll 5
       for (int q = 0; q < K; ++q) tap[q] = Columns<kEdge>(row, x + q - kHalf);
     } else if constexpr (S == 1) {
+      const V back = kReloads ? Columns<kEdge>(row, x - I::kLanes) : before[row];
+      const V at = kReloads ? Columns<kEdge>(row, x) : here[row];
       const V next = Columns<kEdge>(row, x + I::kLanes);
-      tap[kHalf - 1] = I::OneBack(before[row], here[row]);
-      tap[kHalf] = here[row];
-      tap[kHalf + 1] = I::OneOn(here[row], next);
+      tap[kHalf - 1] = I::OneBack(back, at);
+      tap[kHalf] = at;
+      tap[kHalf + 1] = I::OneOn(at, next);
       if constexpr (K == 5) {
-        tap[0] = I::TwoBack(before[row], here[row]);
-        tap[4] = I::TwoOn(here[row], next);
+        tap[0] = I::TwoBack(back, at);
+        tap[4] = I::TwoOn(at, next);
       }
-      before[row] = here[row];
-      here[row] = next;
+      if constexpr (!kReloads) {
+        before[row] = at;
+        here[row] = next;
+      }
     } else {
       const int at = 2 * x + left;
       const V a = Columns<kEdge>(row, at), b = Columns<kEdge>(row, at + I::kLanes);
@@ -92,12 +97,14 @@ struct DepthwiseRows {
     for (int row = 0; row < kInputs; ++row) {
       V tap[K];
       LoadTaps<kEdge>(row, x, tap);
-#pragma GCC unroll 8
-      for (int r = 0; r < R; ++r) {
-        const int line = row - r * S;  // of the kernel
-        if (line < 0 || line >= K) continue;
+      // Neighbouring products go into different sums, and don't wait for each other.
 #pragma GCC unroll 5
-        for (int q = 0; q < K; ++q) sums[r] = I::MulAdd(tap[q], weights[line * K + q], sums[r]);
+      for (int q = 0; q < K; ++q) {
+#pragma GCC unroll 8
+        for (int r = 0; r < R; ++r) {
+          const int line = row - r * S;  // of the kernel
+          if (line >= 0 && line < K) sums[r] = I::MulAdd(tap[q], weights[line * K + q], sums[r]);
+        }
       }
     }
     finish(sums);
@@ -123,7 +130,7 @@ struct DepthwiseRows {
       }
     }
     int x = 0;
-    if (kLoadsTaps) {
+    if (kLoadsTaps || kReloads) {
       Step<true>(x, out, pitch);
       x = I::kLanes;
     }
@@ -150,8 +157,77 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
   rows.Run(j.out.row(0, channel, y), static_cast<int>(j.out.row_stride));
 }
 
+// Output rows of 8 columns: a vector holds two of them. Two times P rows from row y on, of every
+// channel.
+template <class I, int K, int S, int P>
+[[gnu::noinline]] void PairsOfRows(const ConvJob& j, int y) {
+  using V = typename I::V;
+  constexpr int kInputs = 2 * S * (P - 1) + K, kHalf = K / 2;
+  const int first = (j.first + y) * S - j.pad_y;
+  const int64_t pitch = j.in.row_stride;
+  typename I::Lanes inside[kInputs + S];  // of the input rows; at stride 1, with the next one's
+  for (int i = 0; i < kInputs + S; ++i)
+    inside[i] =
+        S == 1 ? I::TwoRows(first + i, j.in.w, j.in.h) : I::OneRow(first + i, j.in.w, j.in.h);
+  for (int c = 0; c < j.out.c; ++c) {
+    FetchAhead(j, c, first, kInputs);
+    const float* in = j.in.plane(0, c) + pitch * first;
+    const float* weights = j.weights + c * K * K;
+    V sums[P];
+#pragma GCC unroll 4
+    for (int p = 0; p < P; ++p) sums[p] = I::Set(j.bias[c]);
+#pragma GCC unroll 20
+    for (int i = 0; i < kInputs; ++i) {
+      if (i % (2 * S) >= K) continue;
+      V tap[K];
+      const V a = I::LoadLanes(in + pitch * i, inside[i]);
+      if constexpr (S == 1) {
+        tap[kHalf - 1] = I::template RowsOn<-1>(a);
+        tap[kHalf] = a;
+        tap[kHalf + 1] = I::template RowsOn<1>(a);
+        if constexpr (K == 5) {
+          tap[0] = I::template RowsOn<-2>(a);
+          tap[4] = I::template RowsOn<2>(a);
+        }
+      } else {
+        const V b = I::LoadLanes(in + pitch * (i + S), inside[i + S]);
+        const V even = I::Even(a, b), odd = I::Odd(a, b);
+        tap[kHalf - 1] = I::template RowsOn<-1>(odd);
+        tap[kHalf] = even;
+        tap[kHalf + 1] = odd;
+        if constexpr (K == 5) {
+          tap[0] = I::template RowsOn<-1>(even);
+          tap[4] = I::template RowsOn<1>(even);
+        }
+      }
+#pragma GCC unroll 5
+      for (int q = 0; q < K; ++q) {
+#pragma GCC unroll 4
+        for (int p = 0; p < P; ++p) {
+          const int line = i - 2 * S * p;  // of the kernel
+          if (line >= 0 && line < K)
+            sums[p] = I::MulAdd(tap[q], I::Set(weights[line * K + q]), sums[p]);
+        }
+      }
+    }
+    ApplyToChannel<I>(j.last, c, sums);
+    float* out = j.out.row(0, c, y);
+#pragma GCC unroll 4
+    for (int p = 0; p < P; ++p) I::StoreFirst(out + 16 * p, sums[p], 8 * (j.out.h - y - 2 * p));
+  }
+}
+
 template <class I, int K, int S>
 void DepthwisePlanes(const ConvJob& j, const float* zeros) {
+  if constexpr (I::kLanes == 16) {
+    if (j.in.row_stride <= 8 * S && j.out.row_stride == 8 && j.pad_x == K / 2) {
+      constexpr int kPairs = 4;
+      for (int y = 0; y < j.out.h; y += 2 * kPairs) {
+        WithConstant<kPairs>((j.out.h - y + 1) / 2, [&](auto n) { PairsOfRows<I, K, S, n>(j, y); });
+      }
+      return;
+    }
+  }
   constexpr int kMost = S == 1 ? 4 : 2;  // rows that share loads
   for (int c = j.groups.first; c < Min(j.out.c, j.groups.end); ++c) {
     FetchAhead(j, c, int64_t{j.first} * S - j.pad_y, int64_t{j.out.h} * S + K);

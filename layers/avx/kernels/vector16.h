@@ -63,6 +63,24 @@ struct Vector16 {
     return _mm512_castsi512_ps(
         _mm512_alignr_epi32(_mm512_castps_si512(b), _mm512_castps_si512(a), kBy));
   }
+  // Two rows of 8 columns. Lanes of row y and the next that lie in a plane of that size.
+  using Lanes = __mmask16;
+  ZEM_ALWAYS_INLINE static Lanes TwoRows(int y, int width, int height) {
+    return Within(8 * y, 8 * height) & (0xff >> (8 - width)) * 0x101;
+  }
+  ZEM_ALWAYS_INLINE static Lanes OneRow(int y, int width, int height) {
+    return y >= 0 && y < height ? Within(0, width) : 0;
+  }
+  ZEM_ALWAYS_INLINE static V LoadLanes(const float* p, Lanes lanes) {
+    return _mm512_maskz_loadu_ps(lanes, p);
+  }
+  // Both rows from so many columns further on; 0 where there are none.
+  template <int kBy>
+  ZEM_ALWAYS_INLINE static V RowsOn(V rows) {
+    constexpr int kRow = kBy < 0 ? 0xff << -kBy & 0xff : 0xff >> kBy;
+    const __m512i v = _mm512_castps_si512(rows);
+    return _mm512_castsi512_ps(_mm512_maskz_alignr_epi32(kRow * 0x101, v, v, kBy & 15));
+  }
   ZEM_ALWAYS_INLINE static V Join(__m256 first, __m256 second) {
     return _mm512_castpd_ps(_mm512_insertf64x4(_mm512_castps_pd(_mm512_castps256_ps512(first)),
                                                _mm256_castps_pd(second), 1));
