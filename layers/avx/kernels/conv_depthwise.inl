@@ -158,7 +158,7 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 }
 
 // Output rows of 8 columns: a vector holds two of them. Two times P rows from row y on, of every
-// channel.
+// channel of the job.
 template <class I, int K, int S, int P>
 [[gnu::noinline]] void PairsOfRows(const ConvJob& j, int y) {
   using V = typename I::V;
@@ -169,7 +169,7 @@ template <class I, int K, int S, int P>
   for (int i = 0; i < kInputs + S; ++i)
     inside[i] =
         S == 1 ? I::TwoRows(first + i, j.in.w, j.in.h) : I::OneRow(first + i, j.in.w, j.in.h);
-  for (int c = 0; c < j.out.c; ++c) {
+  for (int c = j.groups.first; c < Min(j.out.c, j.groups.end); ++c) {
     FetchAhead(j, c, first, kInputs);
     const float* in = j.in.plane(0, c) + pitch * first;
     const float* weights = j.weights + c * K * K;
