@@ -129,10 +129,15 @@ void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEM
     merging.before = nullptr;
   }
   ConvAVXState state = StateFor(*rt, whole, in.c);
-  // Its kernels have no registers left for a sum: they would take a third longer without one.
-  if (ConvRows::KindOf(state, in.c, out.c) == ConvRows::kDepthwise) merging.sum = nullptr;
-  TakeIntoLastStep(rt, merging, out, state.last);
   const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
+  // Depthwise kernels have no registers left for a sum: they would take a third longer without one.
+  // Tiles read its other input in pieces, which is slower where that comes from beyond the cache.
+  constexpr int64_t kMostInTiles = 128 * 1024;
+  if (ConvRows::KindOf(state, in.c, out.c) == ConvRows::kDepthwise ||
+      (routine == ConvInTiles && out.c * out.plane_stride > kMostInTiles)) {
+    merging.sum = nullptr;
+  }
+  TakeIntoLastStep(rt, merging, out, state.last);
   const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);
   ConvRows* const rows = in_rows ? &kept_->rows.emplace(in, out, state) : nullptr;
   if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))

@@ -304,8 +304,11 @@ struct TileFilter {
       for (int c = range.outputs.first; c < range.outputs.end; ++c, from += kPanel<I>) {
         float* plane = j.out.plane(0, c);
         for (int k = 0; k < count; k += 3) {  // for writing, as in FetchAhead
-          for (int i = 0; i < kSide; ++i)
-            __builtin_prefetch(plane + j.out.plane_stride + (ys[k] + i) * pitch + xs[k], 1);
+          for (int i = 0; i < kSide; ++i) {
+            const float* next = plane + j.out.plane_stride + (ys[k] + i) * pitch + xs[k];
+            __builtin_prefetch(next, 1);
+            if (rest.summands) __builtin_prefetch(Beside(rest, next));
+          }
         }
         V out[kSide][8];
         OutOf(j, first, c, from, made, out);
