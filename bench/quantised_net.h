@@ -1,24 +1,15 @@
 #pragma once
 
-#include <algorithm>
-#include <cmath>
 #include <string>
 #include <vector>
 
 #include "bench/nets.h"
+#include "tests/blob_range.h"
 
 // Nets for the running modes that compute with 8-bit numbers.
 namespace zem::bench {
 
-// Of a blob's values, with 0 inside.
-struct Range {
-  float min = 0;
-  float max = 0;
-
-  float multiplier() const { return 127 / std::max(-min, max); }
-  float step() const { return (max - min) / 255; }
-  int zero() const { return std::lround(-min / step()); }
-};
+using test::Range;
 
 // One for each blob, from a run in floats. A layer in front of a ReLU gets the ReLU's, which cuts
 // off the rest anyway.

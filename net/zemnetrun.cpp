@@ -72,7 +72,11 @@ ZEMErrorCode_ ZEMNet::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only
     if (shape_only || !offer.layer) return layer.Forward(rt, shape_only, inputs, outputs);
     merging = {std::span(order_).subspan(next, offer.behind), offer.may_wait, merging.waiting,
                OfferSum(at, outputs[0], tensors)};
-    return offer.layer->ForwardMerged(rt, inputs, outputs, merging);
+    const ZEMErrorCode_ code = offer.layer->ForwardMerged(rt, inputs, outputs, merging);
+    // A net may be kept for long, and these tensors with it.
+    sum_.inputs.clear();
+    sum_.outputs.clear();
+    return code;
   };
 
   const int run = perf->current_run();

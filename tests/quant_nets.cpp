@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/avx_support.h"
+#include "tests/blob_range.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
 
@@ -64,15 +65,6 @@ std::string TextOf(const std::vector<Step>& steps) {
   return text;
 }
 
-// Of every blob, with 0 inside.
-struct Range {
-  float min = 0;
-  float max = 0;
-
-  float multiplier() const { return 127 / std::max(-min, max); }
-  float step() const { return (max - min) / 255; }
-  int zero() const { return std::lround(-min / step()); }
-};
 using Ranges = std::map<std::string, Range>;
 
 // Runs the fp32 net on the inputs as one stream, and gives its last blobs.
