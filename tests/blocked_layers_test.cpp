@@ -244,6 +244,30 @@ TEST_P(Blocked, PacksTheWeightsOfTheLastLoad) {
   }
 }
 
+// For one picture the weights of the tile filter's points are made on every run, some inputs at a
+// time. For two they are kept.
+TEST_P(Blocked, GivesTheSameBitsWhereWeightsAreMadeAnew) {
+  const Conv conv = {290, 101, 3, 1, 1, 1, 1, R"(,"activation_type":"PReLU","num_slope":101)"};
+  const Blob one = Noise(1, 290, 23, 30);
+  Blob two = one;
+  two.n = 2;
+  two.values.insert(two.values.end(), one.values.begin(), one.values.end());
+  Net net = NetOf({"ConvActivation", "", {one}, {}, conv.Weights() + Slopes(101), conv.Json()},
+                  ZEMRUNNINGMODE_AVX);
+  std::vector<Blob> planar, kept, made;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {one}, planar));
+  net.mode = mode();
+  ASSERT_EQ(ZEM_OK, RunNet(net, {two}, kept));
+  kept[0].n = 1;
+  kept[0].values.resize(kept[0].values.size() / 2);
+  ExpectClose(planar[0], kept[0]);
+  for (const int threads : {1, 3}) {
+    const Context ctx(threads);
+    ASSERT_EQ(ZEM_OK, Engine(ctx, net, {one}).Run({one}, made));
+    EXPECT_EQ(kept[0].values, made[0].values) << threads << " threads";
+  }
+}
+
 TEST_P(Blocked, RefusesTooFewSlopes) {
   const Conv conv = {3, 13, 3, 1, 1, 1, 1, R"(,"activation_type":"PReLU","num_slope":12)"};
   const LayerCase row = {"ConvActivation", "", {Noise(1, 3, 4, 4)}, {}, conv.Weights() + Slopes(12),

@@ -122,7 +122,11 @@ template <class Rows>
 void GeneralAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& to) {
   const Image out = ImageOf<L>(to);
   const Tiles* filter = this->TilesFor(out, Rows::kLeastTiles);
-  if (filter) return RunTiles(rt, threads, *filter, ImageOf<L>(in), out);
+  if (filter) {
+    const auto run = MakesWeights(*filter, out) ? &GeneralAccelerator::RunFewTiles
+                                                : &GeneralAccelerator::RunTiles;
+    return (this->*run)(rt, threads, *filter, ImageOf<L>(in), out);
+  }
   this->NeedWeight();
   RunStrips(rt, threads, in, out);
 }
@@ -327,14 +331,10 @@ const float* BlockedConvAccelerator<kLanes>::TileWeights(const Tiles& filter) {
   const int64_t out_block = int64_t{p.input_channel} * L;
   const int64_t point_stride = this->BlocksOf(p.output_channel) * out_block;
   tile_weight_.AssignZeros(points * point_stride);
-  const float* kernel = p.weight.get();
-  for (int o = 0; o < p.output_channel; ++o) {
-    for (int64_t i = 0; i < p.input_channel; ++i, kernel += p.taps()) {
-      float values[64];
-      filter.weights(kernel, values);
-      float* to = tile_weight_.data() + o / L * out_block + i * L + o % L;
-      for (int point = 0; point < points; ++point) to[point * point_stride] = values[point];
-    }
+  const int64_t products = p.input_channel * p.taps();
+  for (int o = 0; o < p.output_channel; o += L) {
+    filter.weights(p.weight.get() + o * products, products, std::min(L, p.output_channel - o),
+                   p.input_channel, tile_weight_.data() + o / L * out_block, point_stride);
   }
   return tile_weight_.data();
 }
@@ -374,6 +374,75 @@ void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Ti
     }
     strip.points -= slot;
     filter.out_of(strip, this->padded_bias_.data(), p.activation(), out.Picture(piece / strips));
+  });
+}
+
+// Whether every run makes the weights of its points anew. They are 2.5 times as many as the
+// kernel's and more: for a few tiles, fetching them from beyond the cache takes as long.
+template <class Rows>
+bool GeneralAccelerator<Rows>::MakesWeights(const Tiles& filter, const Image& out) const {
+  constexpr int kMostTiles = 64, kLeastFloats = 1 << 20;
+  const int tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
+  const double floats = 1.0 * filter.side * filter.side * this->conv_param_->input_channel * out.c;
+  return out.n == 1 && tiles <= kMostTiles && floats >= kLeastFloats;
+}
+
+// A band takes blocks of the output. Their weights are made for some inputs at a time, so that they
+// are used while the cache has them.
+template <class Rows>
+void GeneralAccelerator<Rows>::RunFewTiles(ZEMRTResource& rt, int threads, const Tiles& filter,
+                                           const Image& in, const Image& out) {
+  constexpr int kBlocks = Rows::Pointwise::kBlocks;
+  const BlockedConvParam& p = *this->conv_param_;
+  const int points = filter.side * filter.side;
+  const int across = PartsOf(out.w, TileStrip::kSide);
+  const int tiles = PartsOf(out.h, TileStrip::kSide) * across;
+  const int bands = this->BandsOf(out, threads);
+  constexpr int kCached = 160 * 1024;  // floats of weights
+  const int inputs = std::clamp(kCached / (points * kBlocks * L * L), 1, in.blocks()) * L;
+  const int64_t products = in.c * p.taps();
+
+  // An odd number of cache lines, so that the points of a tile fall into different sets.
+  const auto slot = [](int64_t floats) { return RoundUp(floats, 32) + 16; };
+  const int64_t from = slot(int64_t{inputs} * tiles), made = slot(int64_t{kBlocks} * L * inputs);
+  const int64_t to = slot((PartsOf(PartsOf(out.blocks(), kBlocks), bands)) * kBlocks * tiles * L);
+  const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, points * (from + to + made));
+  ForBands(rt, bands, [&](int band) {
+    const Band own = PartOf({0, out.blocks()}, kBlocks, band, bands);
+    if (own.size() == 0) return;
+    const TileStrip source = {{0, tiles}, across, p.pad_y, p.pad_x, scratch[band], from};
+    TileStrip sums = source;
+    sums.points += points * from;
+    sums.point_stride = to;
+    float* const weights = sums.points + points * to;
+    ProductArgs args = {};
+    args.in_block = args.out_block = int64_t{tiles} * L;
+    args.weight_out_block = int64_t{inputs} * L;
+    for (int input = 0; input < in.c; input += inputs) {
+      args.channels = std::min(inputs, in.c - input);
+      args.more = input > 0;
+      filter.into({1, int(args.channels), in.h, in.w, in.at(0, input / L)}, source);
+      for (int block = own.first; block < own.end; block += kBlocks) {
+        const int count = std::min(kBlocks, own.end - block);
+        for (int i = 0; i < count; ++i) {
+          const int first = (block + i) * L;
+          filter.weights(p.weight.get() + first * products + input * p.taps(), products,
+                         std::min(L, out.c - first), args.channels,
+                         weights + i * args.weight_out_block, made);
+        }
+        for (int point = 0; point < points; ++point) {
+          args.in = source.points + point * from;
+          args.out = sums.points + point * to + (block - own.first) * args.out_block;
+          args.weights = weights + point * made;
+          PointwiseConv<Rows>(args, count, tiles);
+        }
+      }
+    }
+    Activation activation = p.activation();
+    if (activation.type == Activation::kPRelu) activation.slopes += own.first * L;
+    const int channels = std::min(own.end * L, out.c) - own.first * L;
+    filter.out_of(sums, this->padded_bias_.data() + own.first * L, activation,
+                  {1, channels, out.h, out.w, out.at(0, own.first)});
   });
 }
 

@@ -142,6 +142,9 @@ class GeneralAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
 
   void RunTiles(ZEMRTResource& rt, int threads, const Tiles& filter, const Image& in,
                 const Image& out);
+  bool MakesWeights(const Tiles& filter, const Image& out) const;
+  void RunFewTiles(ZEMRTResource& rt, int threads, const Tiles& filter, const Image& in,
+                   const Image& out);
   void RunStrips(ZEMRTResource& rt, int threads, ZEMBuff& in, const Image& out) const;
   Window OpenWindow(ZEMBuff& in, int picture, int group, Band rows, float* scratch) const;
   void ConvBorder(ProductArgs args, int blocks, int in_width, Band columns) const;

@@ -111,7 +111,9 @@ struct BlockedKernels {
   // The tile filter, on one picture.
   struct Tiles {
     int side;  // of a tile of the input
-    void (*weights)(const float* kernel, float* points);
+    // Of one block of outputs, whose kernels lie `apart`: at every point a vector for each input.
+    void (*weights)(const float* kernels, int64_t apart, int outputs, int inputs, float* points,
+                    int64_t point_stride);
     void (*into)(Image in, const TileStrip& strip);
     void (*out_of)(const TileStrip& strip, const float* bias, const Activation& activation,
                    Image out);

@@ -21,6 +21,7 @@ struct ProductArgs {
   int64_t out_block;
   int64_t weight_out_block;
   int64_t tiles = 1;  // runs of the kernel's pixels that follow each other
+  bool more = false;  // for kernels with one tap: add to what the output holds
 
   // Kernels with one tap don't read these.
   int64_t kernel_w = 1;

@@ -18,6 +18,14 @@ struct SumTile {
     }
   }
 
+  ZEM_ALWAYS_INLINE void Load(const float* out, int64_t out_block) {
+#pragma GCC unroll 4
+    for (int b = 0; b < kBlocks; ++b) {
+#pragma GCC unroll 16
+      for (int p = 0; p < kPixels; ++p) sums[b][p] = I::Load(out + b * out_block + p * L);
+    }
+  }
+
   // One input channel of all pixels, times a vector of weights for every block.
   ZEM_ALWAYS_INLINE void AddChannel(const float* in, int64_t step, const float* weights,
                                     int64_t weight_block) {
@@ -60,6 +68,7 @@ template <class I, int kBlocks, int kPixels, Sums kSums, int kStep>
   const int64_t weight_block = a.weight_out_block;
   for (int64_t tile = 0; tile < a.tiles; ++tile) {
     SumTile<I, kBlocks, kPixels> sums(a.bias);
+    if (kOneTap && a.more) sums.Load(a.out + tile * kPixels * L, a.out_block);
     const float* in = a.in + tile * kPixels * step;
     const float* weights = a.weights;
     const auto for_taps = [&](auto work) {

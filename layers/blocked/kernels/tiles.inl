@@ -6,17 +6,104 @@
 namespace zem {
 namespace {
 
+// Half a block in double precision, for the points' factors, which aren't whole numbers.
+template <int kLanes>
+ZEM_ALWAYS_INLINE auto LoadDoubles(const float* p) {
+  if constexpr (kLanes == 8)
+    return _mm512_cvtps_pd(_mm256_loadu_ps(p));
+  else
+    return _mm256_cvtps_pd(_mm_loadu_ps(p));
+}
+
+// a * b + c, where b is a power of two: the product is exact, so that fusing changes nothing.
+template <class D>
+ZEM_ALWAYS_INLINE D ScaleAndAdd(D a, double b, D c) {
+  if (b == 1) return c + a;
+  if (b == -1) return c - a;
+  if constexpr (sizeof a == 64)
+    return _mm512_fmadd_pd(a, _mm512_set1_pd(b), c);
+  else
+    return a * b + c;
+}
+
 template <class I, int K>
 struct TileFilter {
   using V = typename I::V;
   static constexpr int L = I::kLanes, M = TileStrip::kSide, T = M + K - 1;
   using Image = const BlockedImage<L>&;
 
-  static void Weights(const float* kernel, float* points) {
-    double rows[T][K];
-    for (int i = 0; i < T; ++i) {
-      for (int x = 0; x < K; ++x) rows[i][x] = KernelAt<T, K>(i, kernel + x, K);
-      for (int j = 0; j < T; ++j) points[i * T + j] = KernelAt<T, K>(j, rows[i], 1);
+  // Along one axis, whose elements lie `step` apart.
+  template <class D>
+  ZEM_ALWAYS_INLINE static D KernelAtPoint(int i, const D* kernel, int step) {
+    if (i == 0) return kernel[0] * TilePoints<T>::factor[0];
+    D sum = kernel[(K - 1) * step];
+    if (i == T - 1) return sum;
+#pragma GCC unroll 4
+    for (int k = K - 2; k >= 0; --k) {
+      sum = ScaleAndAdd(sum, TilePoints<T>::at[i], kernel[k * step]);
+    }
+    return sum * TilePoints<T>::factor[i];
+  }
+
+  // A kernel for each lane, whose elements are vectors.
+  static void KernelsIntoPoints(const float* kernels, float* points, int64_t point_stride) {
+    constexpr int kPart = L == 16 ? 8 : 4;
+#pragma GCC unroll 2
+    for (int first = 0; first < L; first += kPart) {
+      decltype(LoadDoubles<kPart>(kernels)) taps[K * K], row[K];
+#pragma GCC unroll 25
+      for (int i = 0; i < K * K; ++i) taps[i] = LoadDoubles<kPart>(kernels + i * L + first);
+      float* to = points + first;
+#pragma GCC unroll 8
+      for (int i = 0; i < T; ++i) {
+#pragma GCC unroll 5
+        for (int x = 0; x < K; ++x) row[x] = KernelAtPoint(i, taps + x, K);
+#pragma GCC unroll 8
+        for (int j = 0; j < T; ++j, to += point_stride) {
+          const auto point = KernelAtPoint(j, row, 1);
+          if constexpr (kPart == 8)
+            _mm256_storeu_ps(to, _mm512_cvtpd_ps(point));
+          else
+            _mm_storeu_ps(to, _mm256_cvtpd_ps(point));
+        }
+      }
+    }
+  }
+
+  // Rows that lie `apart` become the lanes of `count` vectors.
+  static void Turn(const float* rows, int64_t apart, int used, int count, float* vectors) {
+    constexpr int kAhead = 8 * K * K;
+    int done = 0;
+    if constexpr (L >= 8) {
+      for (; used == L && done + 8 <= count; done += 8) {
+        V eight[8];
+#pragma GCC unroll 8
+        for (int i = 0; i < 8; ++i) {
+          const float* row = rows + i * apart + done;
+          eight[i] = I::Join(_mm256_loadu_ps(row), _mm256_loadu_ps(row + (L - 8) * apart));
+          __builtin_prefetch(row + kAhead);
+          if (L > 8) __builtin_prefetch(row + (L - 8) * apart + kAhead);
+        }
+        Transpose<I>(eight);
+#pragma GCC unroll 8
+        for (int i = 0; i < 8; ++i) I::Store(vectors + (done + i) * L, eight[i]);
+      }
+    }
+    for (; done < count; ++done) {
+      for (int i = 0; i < used; ++i) vectors[done * L + i] = rows[i * apart + done];
+    }
+  }
+
+  static void Weights(const float* kernels, int64_t apart, int outputs, int inputs, float* points,
+                      int64_t point_stride) {
+    constexpr int kInputs = 8;  // whose kernels take no scalar steps to be turned
+    alignas(64) float turned[kInputs * K * K * L] = {};
+    for (; inputs > 0; inputs -= kInputs, kernels += kInputs * K * K) {
+      const int count = inputs < kInputs ? inputs : kInputs;
+      Turn(kernels, apart, outputs, count * K * K, turned);
+      for (int i = 0; i < count; ++i, points += L) {
+        KernelsIntoPoints(turned + i * K * K * L, points, point_stride);
+      }
     }
   }
 
