@@ -24,7 +24,8 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
   a.tiles = kTiles;
   a.relu = relu;
   a.kernel_w = Row::kSums == Sums::kBorderTaps ? 2 : kTaps ? 3 : 1;
-  a.weight_row = 3 * L * L;
+  a.weight_row = 3;
+  a.first_tap = kTaps ? 2 : 0;
   a.rows = kTaps ? rows : 1;
   a.pixel_step = !kTaps ? L : Row::kPixelStep ? Row::kPixelStep : 3 * L;
   a.column_step = 2 * L;
@@ -32,7 +33,7 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
   a.in_block = 2 * a.row_step;
   a.out_block = (width + 1) * L;
   a.weight_in_block = (kTaps ? 9 : 1) * L * L;
-  a.weight_out_block = in_blocks * a.weight_in_block;
+  a.weight_out_block = a.weight_in_block / L * channels;
   std::vector<float> in = Numbers(in_blocks * a.in_block, 1);
   for (size_t i = 0; i < in.size(); ++i) {
     if (a.pixel_step >= L && int(i / a.in_block * L + i % L) >= channels) in[i] = NAN;
@@ -44,14 +45,14 @@ void CheckProducts(int blocks, int pixels, int channels, int rows, bool with_bia
     for (int p = 0; p < width; ++p) {
       float sum = with_bias ? bias[o] : 0;
       for (int block = 0; block < in_blocks; ++block) {
+        const int lanes = std::min(L, channels - block * L);
         for (int tap = 0; tap < a.rows * a.kernel_w; ++tap) {
           const float* x = &in[block * a.in_block + tap / a.kernel_w * a.row_step +
                                tap % a.kernel_w * a.column_step + p * a.pixel_step];
-          const float* cell = &weights[o / L * a.weight_out_block + block * a.weight_in_block +
-                                       tap / a.kernel_w * a.weight_row + tap % a.kernel_w * L * L];
-          for (int i = 0; i < std::min(L, channels - block * L); ++i) {
-            sum = std::fma(x[i], cell[i * L + o % L], sum);
-          }
+          const int64_t place = a.first_tap + tap / a.kernel_w * a.weight_row + tap % a.kernel_w;
+          const float* cell =
+              &weights[o / L * a.weight_out_block + block * a.weight_in_block + place * lanes * L];
+          for (int i = 0; i < lanes; ++i) sum = std::fma(x[i], cell[i * L + o % L], sum);
         }
       }
       expected[o / L * a.out_block + p * L + o % L] = relu ? std::max(sum, 0.0f) : sum;

@@ -86,15 +86,16 @@ template <int kLanes>
 void BlockedConvAccelerator<kLanes>::InitWeight() {
   const BlockedConvParam& p = *conv_param_;
   const int inputs = p.group_inputs(), outputs = p.group_outputs();
-  const int64_t in_block = p.taps() * kLanes * kLanes, out_block = BlocksOf(inputs) * in_block;
+  const int64_t out_block = p.taps() * inputs * kLanes;
   packed_weight_.AssignZeros(p.group * BlocksOf(outputs) * out_block);
   const float* weight = p.weight.get();
   for (int g = 0; g < p.group; ++g) {
     for (int o = 0; o < outputs; ++o) {
       float* block = packed_weight_.data() + (g * BlocksOf(outputs) + o / kLanes) * out_block;
       for (int i = 0; i < inputs; ++i) {
-        float* cell = block + i / kLanes * in_block + i % kLanes * kLanes + o % kLanes;
-        for (int64_t tap = 0; tap < p.taps(); ++tap) cell[tap * kLanes * kLanes] = *weight++;
+        const int first = i / kLanes * kLanes, rows = std::min(kLanes, inputs - first);
+        float* cell = block + (first * p.taps() + i - first) * kLanes + o % kLanes;
+        for (int64_t tap = 0; tap < p.taps(); ++tap) cell[tap * rows * kLanes] = *weight++;
       }
     }
   }
@@ -206,16 +207,17 @@ void GeneralAccelerator<Rows>::ConvBorder(ProductArgs args, int blocks, int in_w
                                           Band columns) const {
   if constexpr (HasBorderKernels<Rows>) {
     const BlockedConvParam& p = *this->conv_param_;
-    const float *const in = args.in, *const weights = args.weights;
+    const float* const in = args.in;
+    const int64_t first_tap = args.first_tap;
     args.tiles = 1;
-    args.weight_row = int64_t{p.kernel_w} * L * L;
+    args.weight_row = p.kernel_w;
     args.out += int64_t{columns.first} * L;
     for (int64_t x = columns.first; x < columns.end; ++x, args.out += L) {
       const int64_t left = x * p.stride_w - p.pad_x;
       const Band taps = TapsInside(left, p.kernel_w, p.dilate_x, in_width);
       args.kernel_w = taps.size();
       args.in = in + (taps.size() > 0 ? left * L + taps.first * args.column_step : 0);
-      args.weights = weights + int64_t{taps.first} * L * L;
+      args.first_tap = first_tap + taps.first;
       KernelOf<typename Rows::ConvBorder>(blocks, 1)(&args);
     }
   }
@@ -226,17 +228,16 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
                                          int width, float* out, int64_t out_block) const {
   const BlockedConvParam& p = *this->conv_param_;
   const int blocks = this->BlocksOf(p.group_outputs());
-  const int64_t in_block_weights = p.taps() * L * L;
   ProductArgs args = {};
   args.channels = p.group_inputs();
   args.in_block = window.block;
   args.out_block = out_block;
-  args.weight_out_block = this->BlocksOf(args.channels) * in_block_weights;
+  args.weight_out_block = p.taps() * args.channels * L;
   args.kernel_w = p.kernel_w;
   args.pixel_step = p.stride_w * window.pixel;
   args.column_step = p.dilate_x * window.pixel;
   args.row_step = p.kernel_h > 1 ? p.dilate_y * window.row : 0;
-  args.weight_in_block = in_block_weights;
+  args.weight_in_block = p.taps() * L * L;
   args.lane_step = window.lane;
   args.relu = this->ReluInKernels();
   const Band inside =
@@ -246,6 +247,7 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
     const int64_t packed = int64_t{group} * blocks + block;
     const EvenRuns runs(std::max(inside.size(), 1), Rows::Conv::kWidth[count]);
     args.bias = this->padded_bias_.data() + packed * L;
+    args.weights = this->packed_weight_.data() + packed * args.weight_out_block;
     for (int64_t y = rows.first; y < rows.end; ++y) {
       const int64_t top = y * p.stride_h - p.pad_y;
       const Band taps = TapsInside(top, p.kernel_h, p.dilate_y, in_height);
@@ -253,8 +255,7 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
       args.rows = taps.size();
       args.in = window.data + (taps.size() > 0 ? row * window.row : 0);
       args.out = out + block * out_block + (y - rows.first) * width * L;
-      args.weights = this->packed_weight_.data() + packed * args.weight_out_block +
-                     int64_t{taps.first} * p.kernel_w * L * L;
+      args.first_tap = int64_t{taps.first} * p.kernel_w;
       if (inside.size() < width) {
         ConvBorder(args, count, window.bare_width, {0, inside.first});
         ConvBorder(args, count, window.bare_width, {inside.end, width});
@@ -472,7 +473,7 @@ void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
     args.channels = p.group_inputs();
     args.in_block = strided ? pixels * L : in.block_stride();
     args.out_block = out.block_stride();
-    args.weight_out_block = int64_t{in_blocks} * L * L;
+    args.weight_out_block = args.channels * L;
     args.relu = this->ReluInKernels();
     for (int g = 0; g < p.group; ++g) {
       const float* source = strided ? scratch[band] : in.at(b, g * in_blocks, rows.first);

@@ -91,7 +91,7 @@ class BlockedConvAccelerator {
   void NeedWeight() {
     if (packed_weight_.empty()) InitWeight();
   }
-  // Cells of kLanes x kLanes by group, output block, input block and tap.
+  // Cells of a row for each channel by group, output block, input block and tap.
   virtual void InitWeight();
   // Every group in whole blocks.
   virtual void InitBias() { PadBias(conv_param_->group); }

@@ -14,7 +14,7 @@ namespace zem {
 struct ProductArgs {
   const float* in;
   float* out;
-  const float* weights;  // cells of lanes x lanes, a row for each input lane
+  const float* weights;  // for every tap of an input block a cell, with a row for each channel
   const float* bias;     // null: none
   int64_t channels;      // of the input; spare lanes are never read
   int64_t in_block;
@@ -25,13 +25,14 @@ struct ProductArgs {
 
   // Kernels with one tap don't read these.
   int64_t kernel_w = 1;
-  int64_t rows = 1;  // of the kernel, from the one that `in` and `weights` point at
+  int64_t rows = 1;       // of the kernel, from the one that `in` points at
+  int64_t first_tap = 0;  // which that is
   int64_t pixel_step = 0;
   int64_t column_step = 0;
   int64_t row_step = 0;
   int64_t weight_in_block = 0;
   int64_t lane_step = 1;   // within a block that isn't full, which may then be planes
-  int64_t weight_row = 0;  // for border kernels, whose kernel_w counts the columns that are used
+  int64_t weight_row = 0;  // in taps, for border kernels: their kernel_w counts the columns in use
 
   bool relu = false;  // before the store; NaN and -0 become 0
 };

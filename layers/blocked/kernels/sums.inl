@@ -9,7 +9,7 @@ struct SumTile {
   static constexpr int L = I::kLanes;
   V sums[kBlocks][kPixels];
 
-  ZEM_ALWAYS_INLINE explicit SumTile(const float* bias) {
+  ZEM_ALWAYS_INLINE void Start(const float* bias) {
 #pragma GCC unroll 4
     for (int b = 0; b < kBlocks; ++b) {
       const V start = bias ? I::Load(bias + b * L) : V{};
@@ -19,6 +19,7 @@ struct SumTile {
   }
 
   ZEM_ALWAYS_INLINE void Load(const float* out, int64_t out_block) {
+    asm("" : "+r"(out));  // or g++ keeps every pixel's place for Store
 #pragma GCC unroll 4
     for (int b = 0; b < kBlocks; ++b) {
 #pragma GCC unroll 16
@@ -67,31 +68,32 @@ template <class I, int kBlocks, int kPixels, Sums kSums, int kStep>
   const int64_t step = kOneTap ? L : kStep ? kStep : a.pixel_step;
   const int64_t weight_block = a.weight_out_block;
   for (int64_t tile = 0; tile < a.tiles; ++tile) {
-    SumTile<I, kBlocks, kPixels> sums(a.bias);
-    if (kOneTap && a.more) sums.Load(a.out + tile * kPixels * L, a.out_block);
+    SumTile<I, kBlocks, kPixels> sums;
+    kOneTap&& a.more ? sums.Load(a.out + tile * kPixels * L, a.out_block) : sums.Start(a.bias);
     const float* in = a.in + tile * kPixels * step;
     const float* weights = a.weights;
-    const auto for_taps = [&](auto work) {
+    const auto for_taps = [&](int64_t cell_size, auto work) {
       if constexpr (kOneTap) return work(in, weights);
-      const float* cell = weights;
+      const float* const first = weights + a.first_tap * cell_size;
+      const float* cell = first;
       for (int64_t r = 0; r < a.rows; ++r) {
         const float* tap = in + r * a.row_step;
-        if constexpr (kSums == Sums::kBorderTaps) cell = weights + r * a.weight_row;
-        for (int64_t x = a.kernel_w; x > 0; --x, tap += a.column_step, cell += L * L) {
+        if constexpr (kSums == Sums::kBorderTaps) cell = first + r * a.weight_row * cell_size;
+        for (int64_t x = a.kernel_w; x > 0; --x, tap += a.column_step, cell += cell_size) {
           work(tap, cell);
         }
       }
     };
     int64_t left = a.channels;
     for (; left >= L; left -= L, in += a.in_block, weights += kOneTap ? L * L : a.weight_in_block) {
-      for_taps([&](const float* tap, const float* cell) {
+      for_taps(L * L, [&](const float* tap, const float* cell) {
 #pragma GCC unroll 8
         for (int i = 0; i < L; ++i) sums.AddChannel(tap + i, step, cell + i * L, weight_block);
       });
     }
     if (left > 0) {
       const int64_t lane_step = kOneTap ? 1 : a.lane_step;
-      for_taps([&](const float* tap, const float* cell) {
+      for_taps(left * L, [&](const float* tap, const float* cell) {
         for (int64_t i = left; i > 0; --i, tap += lane_step, cell += L) {
           sums.AddChannel(tap, step, cell, weight_block);
         }
@@ -112,7 +114,8 @@ void SumLanes(const DepthwiseArgs* args) {
   }
   const int64_t columns = kBorder ? a.tap_columns : a.kernel_w;
   const int64_t step = kStep ? kStep : a.pixel_step;
-  SumTile<I, kBlocks, kPixels> tile(a.bias);
+  SumTile<I, kBlocks, kPixels> tile;
+  tile.Start(a.bias);
   for (int64_t r = 0; r < a.tap_rows; ++r) {
     const float* in = a.in + r * a.dilate_y * a.in_row;
     const float* weights = a.weights + r * a.weight_row;
