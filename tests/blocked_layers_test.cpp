@@ -245,6 +245,47 @@ TEST_P(Blocked, PacksTheWeightsOfTheLastLoad) {
   }
 }
 
+// A layer keeps its weights in the kernels' order only, from which others must find theirs.
+TEST_P(Blocked, GivesBackWeightsThatItHasReordered) {
+  for (const Conv& conv : {Conv{17, 21, 1}, Conv{1, 21, 3, 2, 1}, Conv{17, 17, 3, 2, 1},
+                           Conv{12, 12, 3, 1, 1, 4}, Conv{21, 21, 3, 1, 1, 21}}) {
+    SCOPED_TRACE(conv.Json());
+    const std::vector<Blob> in = {Noise(1, conv.inputs, 9, 11)};
+    const std::vector<float> values = Noise(1, 1, 1, conv.count(), 5).values;
+    const auto hand_over = [&](ZEMLayer& layer) {
+      const auto array = std::make_shared<float[]>(conv.count() + ZEMConvolution::kSpareWeights);
+      std::ranges::copy(values, array.get());
+      dynamic_cast<ZEMConvolution&>(layer).set_weight({array, array.get()});
+      EXPECT_EQ(ZEM_OK, layer.SyncParamToDev());
+      return array;
+    };
+    const auto make = [&] { return Make(mode(), "Convolution", conv.Json(), conv.Weights(6)); };
+
+    const auto asked = make(), loaded = make(), ruled_out = make(), shared = make();
+    const std::weak_ptr<float[]> array = hand_over(*asked);
+    const Blob out = Forward(*asked, in, lanes());
+    EXPECT_TRUE(array.expired()) << "two copies";
+    const float* weight = dynamic_cast<ZEMConvolution&>(*asked).weight();
+    EXPECT_EQ(values, std::vector(weight, weight + conv.count()));
+    Forward(*asked, in, lanes());
+    EXPECT_EQ(weight, dynamic_cast<ZEMConvolution&>(*asked).weight());
+
+    hand_over(*loaded);
+    Forward(*loaded, in, lanes());
+    EXPECT_EQ(ZEM_OK, loaded->SyncParamToDev());
+    EXPECT_EQ(out.values, Forward(*loaded, in, lanes()).values);
+
+    const auto hosts = hand_over(*shared);
+    Forward(*shared, in, lanes());
+    EXPECT_EQ(hosts.get(), dynamic_cast<ZEMConvolution&>(*shared).weight());
+
+    hand_over(*ruled_out);
+    Forward(*ruled_out, in, lanes());
+    const RuledOut no_kernels({ZEMRUNNINGMODE_AVX});
+    ExpectClose(out, Forward(*ruled_out, in));
+  }
+}
+
 // For one picture the weights of the tile filter's points are made on every run, some inputs at a
 // time. For two they are kept.
 TEST_P(Blocked, GivesTheSameBitsWhereWeightsAreMadeAnew) {

@@ -58,6 +58,8 @@ BlockedConvParam BlockedConvolution<kLanes>::PresentParam() const {
 template <int kLanes>
 ZEMErrorCode_ BlockedConvolution<kLanes>::SyncParamToDev() try {
   ZEMConvolution::SyncParamToDev();
+  if (!this->weight_ && this->weight_reordered_) KeepWeight();
+  this->weight_reordered_ = false;
   accelerator_ = nullptr;
   this->reads_planes_ = false;
   const BlockedConvParam present = PresentParam();
@@ -135,7 +137,7 @@ template <int kLanes>
 bool BlockedConvolution<kLanes>::LeavesToParent(const ZEMLayer::Tensors& inputs,
                                                 const ZEMLayer::Tensors&) const {
   if (!param_) return false;
-  if (!param_->weight) return true;
+  if (!param_->weight && !accelerator_) return true;
   const ZEMBlobDimension_ dim = inputs[0]->dim();
   if (!accelerator_ || dim.c % param_->group != 0) return false;
   constexpr int kMostPad = 1 << 20;
@@ -160,6 +162,7 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::ForwardOnPlanes(std::shared_ptr<ZEMRTR
                                                           ZEMLayer::Tensors& outputs) {
   const bool activated = !shape_only && param_ && param_->epilogue.type != Activation::kNone;
   ZEMErrorCode_ code = activated ? CheckSlopes() : ZEM_OK;
+  if (!shape_only) KeepWeight();
   if (code == ZEM_OK) code = ZEMConvolution::Forward(rt, shape_only, inputs, outputs);
   if (code != ZEM_OK || !activated) return code;
   std::shared_ptr<ZEMBuff> buff;
@@ -182,7 +185,29 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::ComputeBlocks(ZEMRTResource& rt,
                                                         const std::vector<ZEMBuff*>& in,
                                                         ZEMBuff& out) {
   accelerator_->Run(rt, this->default_thread_cnt_, *in[0], out);
+  DropWeight();
   return ZEM_OK;
+}
+
+template <int kLanes>
+void BlockedConvolution<kLanes>::KeepWeight() const {
+  keeps_weight_ = true;
+  if (!this->weight_ && this->weight_reordered_) this->weight_ = accelerator_->forms().Weight();
+}
+
+// Where the accelerator has them in its own order, unless somebody else knows the array, or a frame
+// has needed it again.
+template <int kLanes>
+void BlockedConvolution<kLanes>::DropWeight() {
+  constexpr int kOwners = 3;  // the layer, the parameters and the forms
+  ConvForms& forms = accelerator_->forms();
+  if (!this->weight_ && forms.source.weight) KeepWeight();
+  if (keeps_weight_ || this->weight_ != forms.source.weight ||
+      this->weight_.use_count() != kOwners || !forms.HasAll(this->weight_data_size_)) {
+    return;
+  }
+  this->weight_ = param_->weight = forms.source.weight = nullptr;
+  this->weight_reordered_ = true;
 }
 
 template <int kLanes>

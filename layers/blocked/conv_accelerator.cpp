@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "layers/avx/conv_state.h"
-
 namespace zem {
 namespace {
 
@@ -83,15 +81,24 @@ void ForStrips(ZEMRTResource& rt, int bands, const BlockedImage<L>& out, int mos
 }  // namespace
 
 template <int kLanes>
-void BlockedConvAccelerator<kLanes>::InitWeight() {
+void BlockedConvAccelerator<kLanes>::NeedWeight() try {
+  if (!forms_.rows.empty()) return;
+  const int64_t floats = padded_outputs_ * conv_param_->group_inputs() * conv_param_->taps();
+  forms_.Fill(&ConvForms::rows, RoundUp(floats, 16),
+              [this](const float* weight, float* packed) { PackWeight(weight, packed); });
+} catch (const std::bad_alloc&) {
+  forms_.rows = {};
+  throw;
+}
+
+template <int kLanes>
+void BlockedConvAccelerator<kLanes>::PackWeight(const float* weight, float* packed) const {
   const BlockedConvParam& p = *conv_param_;
   const int inputs = p.group_inputs(), outputs = p.group_outputs();
   const int64_t out_block = p.taps() * inputs * kLanes;
-  packed_weight_.AssignZeros(p.group * BlocksOf(outputs) * out_block);
-  const float* weight = p.weight.get();
   for (int g = 0; g < p.group; ++g) {
     for (int o = 0; o < outputs; ++o) {
-      float* block = packed_weight_.data() + (g * BlocksOf(outputs) + o / kLanes) * out_block;
+      float* block = packed + (g * BlocksOf(outputs) + o / kLanes) * out_block;
       for (int i = 0; i < inputs; ++i) {
         const int first = i / kLanes * kLanes, rows = std::min(kLanes, inputs - first);
         float* cell = block + (first * p.taps() + i - first) * kLanes + o % kLanes;
@@ -105,7 +112,8 @@ template <int kLanes>
 void BlockedConvAccelerator<kLanes>::PadBias(int groups) {
   const int outputs = conv_param_->output_channel / groups;
   const int64_t padded = BlocksOf(outputs) * kLanes;
-  padded_bias_.AssignZeros(groups * padded);
+  padded_outputs_ = groups * padded;
+  padded_bias_.AssignZeros(padded_outputs_);
   for (int g = 0; conv_param_->has_bias && g < groups; ++g) {
     std::copy_n(conv_param_->bias.get() + g * outputs, outputs, padded_bias_.data() + g * padded);
   }
@@ -247,7 +255,7 @@ void GeneralAccelerator<Rows>::ConvStrip(const Window& window, int in_height, in
     const int64_t packed = int64_t{group} * blocks + block;
     const EvenRuns runs(std::max(inside.size(), 1), Rows::Conv::kWidth[count]);
     args.bias = this->padded_bias_.data() + packed * L;
-    args.weights = this->packed_weight_.data() + packed * args.weight_out_block;
+    args.weights = this->packed_weight() + packed * args.weight_out_block;
     for (int64_t y = rows.first; y < rows.end; ++y) {
       const int64_t top = y * p.stride_h - p.pad_y;
       const Band taps = TapsInside(top, p.kernel_h, p.dilate_y, in_height);
@@ -332,9 +340,10 @@ const float* BlockedConvAccelerator<kLanes>::TileWeights(const Tiles& filter) {
   const int64_t out_block = int64_t{p.input_channel} * L;
   const int64_t point_stride = this->BlocksOf(p.output_channel) * out_block;
   tile_weight_.AssignZeros(points * point_stride);
+  const float* weight = forms_.Weight().get();
   const int64_t products = p.input_channel * p.taps();
   for (int o = 0; o < p.output_channel; o += L) {
-    filter.weights(p.weight.get() + o * products, products, std::min(L, p.output_channel - o),
+    filter.weights(weight + o * products, products, std::min(L, p.output_channel - o),
                    p.input_channel, tile_weight_.data() + o / L * out_block, point_stride);
   }
   return tile_weight_.data();
@@ -402,6 +411,7 @@ void GeneralAccelerator<Rows>::RunFewTiles(ZEMRTResource& rt, int threads, const
   constexpr int kCached = 160 * 1024;  // floats of weights
   const int inputs = std::clamp(kCached / (points * kBlocks * L * L), 1, in.blocks()) * L;
   const int64_t products = in.c * p.taps();
+  const float* const kernels = this->forms().Weight().get();
 
   // An odd number of cache lines, so that the points of a tile fall into different sets.
   const auto slot = [](int64_t floats) { return RoundUp(floats, 32) + 16; };
@@ -427,7 +437,7 @@ void GeneralAccelerator<Rows>::RunFewTiles(ZEMRTResource& rt, int threads, const
         const int count = std::min(kBlocks, own.end - block);
         for (int i = 0; i < count; ++i) {
           const int first = (block + i) * L;
-          filter.weights(p.weight.get() + first * products + input * p.taps(), products,
+          filter.weights(kernels + first * products + input * p.taps(), products,
                          std::min(L, out.c - first), args.channels,
                          weights + i * args.weight_out_block, made);
         }
@@ -481,7 +491,7 @@ void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
         GatherStrided(in.Picture(b), {g * in_blocks, (g + 1) * in_blocks}, p, rows, out.w,
                       scratch[band]);
       }
-      args.weights = this->packed_weight_.data() + g * out_blocks * args.weight_out_block;
+      args.weights = this->packed_weight() + g * out_blocks * args.weight_out_block;
       args.bias = this->padded_bias_.data() + g * out_blocks * L;
       for (int64_t first = 0; first < pixels;) {
         const int64_t count = pixels - first < piece * 3 / 2 ? pixels - first : piece;
@@ -498,13 +508,11 @@ void PointwiseAccelerator<Rows>::Run(ZEMRTResource& rt, int threads, ZEMBuff& fr
 // ---- depthwise
 
 template <class Rows>
-void DepthwiseAccelerator<Rows>::InitWeight() {
-  const BlockedConvParam& p = *this->conv_param_;
-  this->packed_weight_.AssignZeros(this->BlocksOf(p.output_channel) * p.taps() * L);
-  const float* weight = p.weight.get();
-  for (int ch = 0; ch < p.output_channel; ++ch) {
-    float* lane = this->packed_weight_.data() + ch / L * p.taps() * L + ch % L;
-    for (int64_t tap = 0; tap < p.taps(); ++tap) lane[tap * L] = *weight++;
+void DepthwiseAccelerator<Rows>::PackWeight(const float* weight, float* packed) const {
+  const int64_t taps = this->conv_param_->taps();
+  for (int ch = 0; ch < this->conv_param_->output_channel; ++ch) {
+    float* lane = packed + ch / L * taps * L + ch % L;
+    for (int64_t tap = 0; tap < taps; ++tap) lane[tap * L] = *weight++;
   }
 }
 
@@ -513,7 +521,7 @@ void DepthwiseAccelerator<Rows>::DepthwiseConv(const Image& in, const Image& out
                                                Band rows) const {
   const BlockedConvParam& p = *this->conv_param_;
   const auto [begin, end] = ColumnsInside(p, in.w, out.w);
-  const float* weights = this->packed_weight_.data() + blocks.first * p.taps() * L;
+  const float* weights = this->packed_weight() + blocks.first * p.taps() * L;
   DepthwiseArgs args = {};
   args.bias = this->padded_bias_.data() + blocks.first * L;
   args.in_row = in.row_stride();

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "layers/avx/kernels/conv.h"
+#include "layers/avx/conv_state.h"
 #include "layers/blocked/in_blocks.h"
 #include "layers/blocked/kernels/rows.h"
 #include "zem/core/large_vector.h"
@@ -74,8 +74,11 @@ class BlockedConvAccelerator {
   // The parameters must outlive the accelerator.
   void Init(const BlockedConvParam& param) {
     conv_param_ = &param;
+    forms_.MakeFrom({param.weight, nullptr, param.input_channel, param.output_channel, param});
     InitBias();
   }
+  // With the weights as they were loaded, until somebody drops them, and in the kernels' order.
+  ConvForms& forms() { return forms_; }
   // Whether Run takes an input in planes as well.
   virtual bool ReadsPlanes(const BlockedConvParam&) const { return false; }
   // The whole output, with its activation. Sizes fit the parameters and aren't 0.
@@ -87,12 +90,11 @@ class BlockedConvAccelerator {
 
   static int64_t BlocksOf(int64_t channels) { return (channels + kLanes - 1) / kLanes; }
 
-  // Before packed_weight_ is read: the tile filter does without, so frames make it that need it.
-  void NeedWeight() {
-    if (packed_weight_.empty()) InitWeight();
-  }
+  // Before packed_weight() is read: the tile filter does without, so frames make it that need it.
+  void NeedWeight();
+  const float* packed_weight() const { return forms_.rows.data(); }
   // Cells of a row for each channel by group, output block, input block and tap.
-  virtual void InitWeight();
+  virtual void PackWeight(const float* weight, float* packed) const;
   // Every group in whole blocks.
   virtual void InitBias() { PadBias(conv_param_->group); }
   void PadBias(int groups);
@@ -116,10 +118,11 @@ class BlockedConvAccelerator {
   const float* TileWeights(const Tiles& filter);
 
   const BlockedConvParam* conv_param_ = nullptr;
-  PackedFloats packed_weight_;
   PackedFloats padded_bias_;
+  int64_t padded_outputs_ = 0;  // in it, and in every row of packed weights
 
  private:
+  ConvForms forms_;
   PackedFloats tile_weight_;  // made when a frame first needs it
 };
 
@@ -166,7 +169,7 @@ class DepthwiseAccelerator : public BlockedConvAccelerator<Rows::kLanes> {
   void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) override;
 
  protected:
-  void InitWeight() override;
+  void PackWeight(const float* weight, float* packed) const override;
   void InitBias() override { this->PadBias(1); }
 
  private:

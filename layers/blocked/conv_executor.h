@@ -66,7 +66,7 @@ class ConvTileExecutor : public ConvExecutor {
 
  protected:
   // For every group a packed matrix whose rows go by tap, then by channel.
-  void InitWeight() override;
+  void PackWeight(const float* weight, float* packed) const override;
 
  private:
   struct Source;
@@ -94,7 +94,7 @@ class DepthwiseExecutor : public ConvExecutor {
   void Run(ZEMRTResource& rt, int threads, ZEMBuff& in, ZEMBuff& out) override;
 
  protected:
-  void InitWeight() override;
+  void PackWeight(const float* weight, float* packed) const override;
   void InitBias() override { PadBias(1); }
 
   // Some rows of pictures of one block. It answers the bias, unless that has been added.

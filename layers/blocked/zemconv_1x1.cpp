@@ -20,7 +20,7 @@ void Conv1x1Executor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBuff
   const Image in = ImageOf<4>(from), out = ImageOf<4>(to);
   const int pixels = out.h * out.w;
   const PostClampParams post = GetPostClampParams();
-  const PackedMatrixPlan plan({in.data, {in.blocks(), pixels, 4}}, packed_weight_.data(), in.c,
+  const PackedMatrixPlan plan({in.data, {in.blocks(), pixels, 4}}, packed_weight(), in.c,
                               {out.data, {out.blocks(), pixels, 4}}, padded_bias_.data(),
                               post.data());
   if (std::exchange(planned_pixels_, pixels) != pixels) plan.LogIfSplitPays();

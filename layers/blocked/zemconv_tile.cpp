@@ -1,6 +1,5 @@
 #include <cstring>
 
-#include "layers/avx/conv_state.h"
 #include "layers/blocked/conv_executor.h"
 
 namespace zem {
@@ -59,19 +58,17 @@ bool ConvTileExecutor::ReadsPlanes(const ConvolutionParams& param) const {
   return param.group == 1 && param.input_channel <= 4;
 }
 
-void ConvTileExecutor::InitWeight() {
+void ConvTileExecutor::PackWeight(const float* weight, float* packed) const {
   const ConvolutionParams& p = *conv_param_;
   const int inputs = p.group_inputs(), outputs = p.group_outputs(), taps = p.taps();
   const int64_t depth = int64_t{inputs} * taps, matrix = BlocksOf(outputs) * 4 * depth;
   LargeVector<float> by_tap(outputs * depth);
-  packed_weight_.AssignZeros(p.group * matrix);
   const int32_t dims[] = {inputs, taps, taps, inputs};
-  const float* weight = p.weight.get();
   for (int g = 0; g < p.group; ++g) {
     for (int o = 0; o < outputs; ++o, weight += depth) {
       TransposeMatrixF32(&by_tap[o * depth], weight, dims);
     }
-    PackMatrixB(packed_weight_.data() + g * matrix, by_tap.data(), outputs, depth, true);
+    PackMatrixB(packed + g * matrix, by_tap.data(), outputs, depth, true);
   }
 }
 
@@ -157,7 +154,7 @@ void ConvTileExecutor::RunGathered(ZEMRTResource& rt, int threads, ZEMBuff& from
           const int64_t channel = int64_t{g} * blocks * 4;
           MultiplyTile(regrouped ? behind : out.at(b, g * blocks, 0, next.first), blocks,
                        regrouped ? count : pixels, packed, count, depth,
-                       packed_weight_.data() + channel * depth, padded_bias_.data() + channel,
+                       packed_weight() + channel * depth, padded_bias_.data() + channel,
                        post.data());
           if (!regrouped) continue;
           BlockedKernels<4>::Get().move(behind, 4 * count, 0, out.at(b, 0, 0, next.first),

@@ -10,10 +10,8 @@ constexpr int64_t kStripFloats = 4 * 1024;
 
 }  // namespace
 
-void DepthwiseExecutor::InitWeight() {
-  const ConvolutionParams& p = *conv_param_;
-  packed_weight_.AssignZeros(BlocksOf(p.output_channel) * p.taps() * 4);
-  PackNCHWToNC4HW4(packed_weight_.data(), p.weight.get(), p.taps(), p.output_channel);
+void DepthwiseExecutor::PackWeight(const float* weight, float* packed) const {
+  PackNCHWToNC4HW4(packed, weight, conv_param_->taps(), conv_param_->output_channel);
 }
 
 const float* DepthwiseExecutor::Convolve(const Image& in, const Image& out, Band rows,
@@ -77,9 +75,9 @@ void DepthwiseExecutor::Run(ZEMRTResource& rt, int threads, ZEMBuff& from, ZEMBu
         const Image target = {1, channels, out.h, out.w, out.at(b, block)};
         for (Band rows = {own.first, own.first}; rows.end < own.end;) {
           rows = {rows.end, rows.end + std::min(most, own.end - rows.end)};
-          const float* bias = Convolve(source, target, rows,
-                                       packed_weight_.data() + block * conv_param_->taps() * 4,
-                                       padded_bias_.data() + 4 * block, scratch[band]);
+          const float* bias =
+              Convolve(source, target, rows, packed_weight() + block * conv_param_->taps() * 4,
+                       padded_bias_.data() + 4 * block, scratch[band]);
           PostProcess(target, rows, block, bias);
         }
       }

@@ -56,15 +56,19 @@ class ZEM_API BlockedConvolution : public BlockedForm<kLanes, ZEMConvolution>,
   ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
                               ZEMBuff& out) override;
 
+  void KeepWeight() const override;
+
   BlockedConvParam PresentParam() const;
   Accelerator* accelerator() const { return accelerator_.get(); }
 
  private:
   ZEMErrorCode_ CheckSlopes() const;
+  void DropWeight();
 
   std::shared_ptr<Accelerator> accelerator_;
   ConvEpilogue epilogue_;
   std::unique_ptr<BlockedConvParam> param_;
+  mutable bool keeps_weight_ = false;
 };
 
 // Its activation, which may also be "ReLU", is the convolution's epilogue. CreateHelperConv makes a
