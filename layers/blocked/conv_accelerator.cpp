@@ -392,7 +392,7 @@ void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Ti
 template <class Rows>
 bool GeneralAccelerator<Rows>::MakesWeights(const Tiles& filter, const Image& out) const {
   constexpr int kMostTiles = 64, kLeastFloats = 1 << 20;
-  const int tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
+  const int64_t tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
   const double floats = 1.0 * filter.side * filter.side * this->conv_param_->input_channel * out.c;
   return out.n == 1 && tiles <= kMostTiles && floats >= kLeastFloats;
 }
@@ -408,7 +408,7 @@ void GeneralAccelerator<Rows>::RunFewTiles(ZEMRTResource& rt, int threads, const
   const int across = PartsOf(out.w, TileStrip::kSide);
   const int tiles = PartsOf(out.h, TileStrip::kSide) * across;
   const int bands = this->BandsOf(out, threads);
-  constexpr int kCached = 160 * 1024;  // floats of weights
+  constexpr int kCached = 160 * 1024;  // floats of made weights
   const int inputs = std::clamp(kCached / (points * kBlocks * L * L), 1, in.blocks()) * L;
   const int64_t products = in.c * p.taps();
   const float* const kernels = this->forms().Weight().get();
@@ -416,7 +416,7 @@ void GeneralAccelerator<Rows>::RunFewTiles(ZEMRTResource& rt, int threads, const
   // An odd number of cache lines, so that the points of a tile fall into different sets.
   const auto slot = [](int64_t floats) { return RoundUp(floats, 32) + 16; };
   const int64_t from = slot(int64_t{inputs} * tiles), made = slot(int64_t{kBlocks} * L * inputs);
-  const int64_t to = slot((PartsOf(PartsOf(out.blocks(), kBlocks), bands)) * kBlocks * tiles * L);
+  const int64_t to = slot(PartsOf(PartsOf(out.blocks(), kBlocks), bands) * kBlocks * tiles * L);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, points * (from + to + made));
   ForBands(rt, bands, [&](int band) {
     const Band own = PartOf({0, out.blocks()}, kBlocks, band, bands);

@@ -69,7 +69,10 @@ template <class I, int kBlocks, int kPixels, Sums kSums, int kStep>
   const int64_t weight_block = a.weight_out_block;
   for (int64_t tile = 0; tile < a.tiles; ++tile) {
     SumTile<I, kBlocks, kPixels> sums;
-    kOneTap&& a.more ? sums.Load(a.out + tile * kPixels * L, a.out_block) : sums.Start(a.bias);
+    if (kOneTap && a.more)
+      sums.Load(a.out + tile * kPixels * L, a.out_block);
+    else
+      sums.Start(a.bias);
     const float* in = a.in + tile * kPixels * step;
     const float* weights = a.weights;
     const auto for_taps = [&](int64_t cell_size, auto work) {

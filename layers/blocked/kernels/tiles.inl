@@ -6,7 +6,7 @@
 namespace zem {
 namespace {
 
-// Half a block in double precision, for the points' factors, which aren't whole numbers.
+// Weights are transformed in double precision, since the points' factors aren't whole numbers.
 template <int kLanes>
 ZEM_ALWAYS_INLINE auto LoadDoubles(const float* p) {
   if constexpr (kLanes == 8)
