@@ -29,6 +29,8 @@ struct ByteBlock {
   const float* scales;
   float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero,
   CodeLimits limits;  // within these
+  // int8: of FindCodeFactor. A panel whose channels don't all have one has zeros.
+  const float* factors;
   int32_t least_sum;  // uint8: code = max(sum, least_sum) x scale, halves to even, + zero_point
   uint8_t zero_point;
   uint8_t* out;
@@ -48,6 +50,7 @@ struct DepthwiseRows {
   const int8_t* weights;  // in the order of the file
   const int32_t* bias;
   const float* scales;
+  const float* factors;
   float out_scale;
   CodeLimits limits;
 };
