@@ -151,6 +151,12 @@ class ByteConvolution::Planes final : public CodeRows {
          const std::vector<CodeTable>* tables, const CodeRows* before)
       : kernels_(&kernels), whole_(whole), tables_(tables), before_(before) {
     whole_.limits = TakeLimits(tables_);
+    BorderedCodes codes;
+    if (!before || !before->FindCodes(codes)) return;
+    before_ = nullptr;
+    whole_.in = codes.inside;
+    whole_.pad_y += codes.top;
+    whole_.pad_x += codes.left;
   }
 
   int RowStep() const override { return 1; }

@@ -29,9 +29,18 @@ void MakeBorderedRows(int h, int w, int top, int left, int first, const View& ou
   }
 }
 
+// int8 codes with zeros around them: `top` rows and `left` columns in front, others behind.
+struct BorderedCodes {
+  ZEMBuffInt8Proxy inside;
+  int top = 0, left = 0;
+};
+
 // Rows of int8 codes that aren't written yet.
 class CodeRows : public RowMaker {
  public:
+  // Whether they are codes that lie in memory, but for a border. Who has one of its own may read
+  // them there.
+  virtual bool FindCodes(BorderedCodes&) const { return false; }
   // Bytes of scratch memory that `rows` rows take.
   virtual int64_t CodeScratch(int rows) const = 0;
   // As MakeRows, for out.c channels from `channel` on. It writes no further than the rows' padding.

@@ -296,15 +296,18 @@ struct DepthwisePlane {
 template <class I, int K, int S>
 void DepthwiseOf(const DepthwiseRows job, uint8_t* scratch) {
   using Ints = typename I::Ints;
+  constexpr int64_t kAtOnce = sizeof(Ints);
   const int64_t pitch = DepthwisePitch(job), top = int64_t{job.first} * S - job.pad_y;
+  uint8_t* const inside = scratch + DepthwiseBorder(job);
   const int64_t end = Min(top + int64_t{job.out.h - 1} * S + K, job.in.h);
   __builtin_memset(scratch, 0x80, DepthwiseScratch(job));
   for (int64_t c = 0; c < job.out.c; ++c) {
     for (int64_t y = Max(top, 0); y < end; ++y) {
       const int8_t* from = job.in.data + c * job.in.plane_stride + y * job.in.row_stride;
-      uint8_t* row = scratch + (y - top) * pitch + job.pad_x;
-      for (int64_t x = 0; x < job.in.w; x += 32)
-        Bytes8::Store(row + x, Bytes8::LoadRaised(from + x));
+      uint8_t* row = inside + (y - top) * pitch;
+      int64_t x = 0;  // rows are padded to 32
+      for (; x + kAtOnce - 32 < job.in.w; x += kAtOnce) I::Store(row + x, I::LoadRaised(from + x));
+      if (x < job.in.w) Bytes8::Store(row + x, Bytes8::LoadRaised(from + x));
       Bytes8::Store(row + job.in.w, _mm256_set1_epi8(-128));  // over the row's padding
     }
     const DepthwisePlane<I, K, S> plane(job.weights + c * K * K);
@@ -315,7 +318,7 @@ void DepthwiseOf(const DepthwiseRows job, uint8_t* scratch) {
       int8_t* out = job.out.data + c * job.out.plane_stride + y * job.out.row_stride;
       for (int64_t x = 0; x < job.out.w; x += I::kLanes) {
         Ints sums[kDepthwiseAtOnce] = {bias, bias, bias, bias};
-        plane.Add(scratch + y * S * pitch + x * S, pitch, sums);
+        plane.Add(inside - job.pad_x + y * S * pitch + x * S, pitch, sums);
         const auto codes = I::ByVector(round(sums));
 #pragma GCC unroll 4
         for (int r = 0; r < kDepthwiseAtOnce; ++r) {

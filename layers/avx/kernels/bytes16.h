@@ -68,6 +68,9 @@ struct Bytes16 {
     const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes));
     return Ints(std::is_signed_v<Code> ? _mm512_cvtepi8_epi32(bytes) : _mm512_cvtepu8_epi32(bytes));
   }
+  ZEM_ALWAYS_INLINE static Bytes LoadRaised(const int8_t* p) {
+    return _mm512_xor_si512(_mm512_loadu_si512(p), _mm512_set1_epi8(-128));
+  }
   ZEM_ALWAYS_INLINE static Bytes LoadGroup(const void* p) {
     return _mm512_castsi256_si512(__m256i(Bytes8::Load(p)));
   }
