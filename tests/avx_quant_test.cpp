@@ -268,7 +268,7 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
       add("Pad", pad(0, stride - 1) + R"("ConstantValue":0)", 64);
       add("Convolution", conv(g), c.scale);
       add(c.type, c.json, 60);
-      add("Pad", pad(3, 1) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
+      add("Pad", pad(3, 70) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
       add("Convolution", conv(second), 30);
       add("Convolution", conv(points), 30);
       const std::string weights = kernel(g) + c.weights + kernel(second) + kernel(points);
