@@ -22,14 +22,19 @@ struct Addend {
 
 // A row of an int8 input as floats: whole eights by the reciprocal, the rest by division.
 struct FloatRow {
-  FloatRow(const int8_t* codes, bool repeated, float scale, int64_t width)
-      : codes(codes),
-        repeated(repeated),
+  FloatRow(bool repeated, float scale, int64_t width)
+      : repeated(repeated),
         ends_in_eights(width % 8 == 0),
         eights(width / 8 * 8),
         scale(scale),
-        reciprocal(1 / scale),
-        value(repeated ? codes[0] / scale : 0) {}
+        reciprocal(1 / scale) {}
+
+  ZEM_ALWAYS_INLINE FloatRow Of(const int8_t* row) const {
+    FloatRow result = *this;
+    result.codes = row;
+    if (repeated) result.value = *row / scale;
+    return result;
+  }
 
   template <class I>
   ZEM_ALWAYS_INLINE typename I::Floats VectorAt(int64_t i) const {
@@ -50,11 +55,11 @@ struct FloatRow {
     return at < static_cast<int>(eights) ? values * reciprocal : values / scale;
   }
 
-  const int8_t* codes;
+  const int8_t* codes = nullptr;
   bool repeated, ends_in_eights;
   int64_t eights;
   float scale, reciprocal;
-  float value;  // of the first code
+  float value = 0;  // of the first code
 };
 
 // A row that is there as floats.
@@ -128,10 +133,11 @@ struct CodeSteps {
                       const ZEMBuffInt8Proxy& b, const ZEMBuffInt8Proxy& out, Band rows) {
     const CodeFormula formula = given;  // stores of bytes could change it
     const float first = formula.factors[0], second = formula.factors[1];
-    const auto row = [&](const ZEMBuffInt8Proxy& in, int which, int64_t n, int64_t c, int64_t y) {
-      const int8_t* codes = in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
-                            (in.h > 1 ? y * in.row_stride : 0);
-      return FloatRow(codes, in.w < out.w, formula.scales[which], in.w);
+    const FloatRow from_a(a.w < out.w, formula.scales[0], a.w);
+    const FloatRow from_b(b.w < out.w, formula.scales[1], b.w);
+    const auto codes = [](const ZEMBuffInt8Proxy& in, int64_t n, int64_t c, int64_t y) {
+      return in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
+             (in.h > 1 ? y * in.row_stride : 0);
     };
     // Rows that follow each other without an end to round otherwise are one.
     const auto joins = [&](const ZEMBuffInt8Proxy& view) {
@@ -143,7 +149,7 @@ struct CodeSteps {
     for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
       const int64_t n = plane / out.c, c = plane % out.c;
       for (int64_t y = rows.first; y < rows.end; y += at_once) {
-        const FloatRow x = row(a, 0, n, c, y), z = row(b, 1, n, c, y);
+        const FloatRow x = from_a.Of(codes(a, n, c, y)), z = from_b.Of(codes(b, n, c, y));
         int8_t* to = out.data + n * out.batch_stride + c * out.plane_stride + y * out.row_stride;
         if (formula.type == CodeFormula::kProduct) {
           CombineRow(x, z, to, width, formula.out_scale, [=](auto x, auto z) { return x * z; });
@@ -210,6 +216,7 @@ struct CodeSteps {
       columns[i] = {place - start, (next < last ? next : Ints{} + last) - start, part, 1 - part};
     }
     float* const wide = reinterpret_cast<float*>(columns + count);
+    const FloatRow codes(false, job.in_scale, in.w);
     for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
       const int64_t n = plane / out.c, c = plane % out.c;
       const int8_t* from = in.data + n * in.batch_stride + c * in.plane_stride;
@@ -218,8 +225,8 @@ struct CodeSteps {
       const auto widened = [&](int y) {
         float* const row = wide + (y & 1) * count * kLanes;
         if (held[y & 1] != y) {
-          const FloatRow codes(from + y * in.row_stride, false, job.in_scale, in.w);
-          (far ? WidenRow<true> : WidenRow<false>)(codes, job.columns.first, columns, count, row);
+          (far ? WidenRow<true> : WidenRow<false>)(codes.Of(from + y * in.row_stride),
+                                                   job.columns.first, columns, count, row);
         }
         held[y & 1] = y;
         return ReadyRow{row};
