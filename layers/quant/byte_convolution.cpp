@@ -193,28 +193,13 @@ class ByteConvolution::Planes final : public CodeRows {
   void MakeAll(ZEMRTResource& rt, const ZEMConvolution& layer, const ZEMBuffInt8Proxy& out) const {
     // One plane at a time, which is to stay in the first cache.
     const Strips strips(layer, out.c, out, 4 * DepthwisePitch(whole_), before_);
-    if (strips.bands > 1 && out.h < kLeastRowsInBand * strips.bands)
-      return MakeByChannels(rt, strips.bands, out);
+    if (SharesChannels(out, strips.bands)) return WriteCodes(rt, strips.bands, *this, out);
     strips.ForEach(rt, CodeScratch(strips.rows), [&](int picture, Band rows, uint8_t* scratch) {
       MakeCodes(picture, 0, rows.first, RowsOf(out, picture, rows), scratch);
     });
   }
 
  private:
-  // In bands of fewer rows, most of what a thread reads is read by others as well.
-  static constexpr int kLeastRowsInBand = 16;
-  void MakeByChannels(ZEMRTResource& rt, int bands, const ZEMBuffInt8Proxy& out) const {
-    const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, CodeScratch(out.h) / 4 + 1);
-    ForBands(rt, bands, [&](int band) {
-      const Band channels = PartOf({0, out.c}, 1, band, bands);
-      for (int picture = 0; picture < out.n && channels.size() > 0; ++picture) {
-        ZEMBuffInt8Proxy planes = PlaneOf(out, picture * out.c + channels.first);
-        planes.c = channels.size();
-        MakeCodes(picture, channels.first, 0, planes, reinterpret_cast<uint8_t*>(scratch[band]));
-      }
-    });
-  }
-
   int64_t OwnScratch(int rows) const {
     DepthwiseRows job = whole_;
     job.out.h = rows;

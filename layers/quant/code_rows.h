@@ -52,14 +52,13 @@ class CodeRows : public RowMaker {
 };
 
 // All rows of codes that were left waiting.
-inline void WriteCodes(ZEMRTResource& rt, const ZEMLayer& layer, const CodeRows& rows,
+inline void WriteCodes(ZEMRTResource& rt, int bands, const CodeRows& rows,
                        const ZEMBuffInt8Proxy& to) {
-  const int bands = LightBands(rt, layer, to);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, rows.CodeScratch(to.h) / 4 + 1);
-  ForRows(rt, bands, to.h, [&](Band band, int worker) {
+  ForCodeParts(rt, bands, to, [&](const CodePart& part, int band) {
     for (int picture = 0; picture < to.n; ++picture) {
-      rows.MakeCodes(picture, 0, band.first, RowsOf(to, picture, band),
-                     reinterpret_cast<uint8_t*>(scratch[worker]));
+      rows.MakeCodes(picture, part.channels.first, part.rows.first, part.Of(to, picture),
+                     reinterpret_cast<uint8_t*>(scratch[band]));
     }
   });
 }

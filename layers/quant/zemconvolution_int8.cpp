@@ -104,7 +104,7 @@ void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy&
                                       const ZEMBuffInt8Proxy& out, Merging& merging) {
   const auto* const before = static_cast<const CodeRows*>(merging.before);
   if (std::min({in.n, in.h, in.w}) == 0 || !bytes_.Prepare(source())) {
-    if (before) WriteCodes(rt, *this, *before, in);
+    if (before) WriteCodes(rt, LightBands(rt, *this, in), *before, in);
     return core_.Run(rt, in, out, output_scale_[0], divisors_.data());
   }
   const std::vector<CodeTable>* tables = nullptr;
