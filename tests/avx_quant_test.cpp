@@ -223,7 +223,7 @@ TEST_F(AvxQuant, UpsamplingSumsAndMeansGiveTheCodesOfTheirPlainRoads) {
       blob.values.push_back(code / 2.0f);
     return blob;
   };
-  const Blob dense = picture(5, 70, 64, 1), ragged = picture(3, 53, 75, 2);
+  const Blob dense = picture(5, 70, 64, 1), ragged = picture(5, 43, 75, 2);
   std::vector<Expected> cases;
   const auto add = [&](const LayerCase& row, const Scales& scales) {
     cases.push_back({With(row, scales), {}});

@@ -79,11 +79,20 @@ void ForCodeRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& s
   });
 }
 
+// The same for steps that take all pixels as one run, in eights, and may round the last few
+// otherwise: every band but the last has whole eights.
+template <typename Work>
+void ForPixelRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size,
+                  const Work& work) {
+  if (size.n != 1) return work(Band{0, size.h});
+  ForCodeRows(rt, layer, size, work, 8);
+}
+
 // Some planes, or some rows of all of them.
 struct CodePart {
   Band channels, rows;
 
-  // Of a picture, and of all; a single channel stays.
+  // Of one picture, and the channels of all; a single one serves all parts.
   ZEMBuffInt8Proxy Of(ZEMBuffInt8Proxy view, int picture) const {
     return RowsOf(ChannelsOf(view), picture, rows);
   }
@@ -112,15 +121,6 @@ void ForCodeParts(ZEMRTResource& rt, int bands, const ZEMBuffProxy& size, const 
     shared = PartOf(shared, 1, band, bands);
     if (shared.size() > 0) work(part, band);
   });
-}
-
-// The same for steps that take all pixels as one run, in eights, and may round the last few
-// otherwise: every band but the last has whole eights.
-template <typename Work>
-void ForPixelRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& size,
-                  const Work& work) {
-  if (size.n != 1) return work(Band{0, size.h});
-  ForCodeRows(rt, layer, size, work, 8);
 }
 
 // One plane, of all pictures' counted through.

@@ -29,7 +29,8 @@ struct ByteBlock {
   const float* scales;
   float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero,
   CodeLimits limits;  // within these
-  // int8: of FindCodeFactor. A panel whose channels don't all have one has zeros.
+  // int8: those of FindCodeFactor, padded as well; zeros for a panel unless all its channels have
+  // one.
   const float* factors;
   int32_t least_sum;  // uint8: code = max(sum, least_sum) x scale, halves to even, + zero_point
   uint8_t zero_point;
@@ -42,7 +43,7 @@ struct ByteBlock {
 
 // Some rows of one int8 picture whose planes are convolved one by one, with a square kernel.
 struct DepthwiseRows {
-  ZEMBuffInt8Proxy in;   // the whole picture, without the zeros that lie on all sides
+  ZEMBuffInt8Proxy in;   // the whole picture; zeros lie on all its sides
   ZEMBuffInt8Proxy out;  // the wanted rows only
   int first;             // where they stand in the whole output
   int kernel, stride;    // 3 or 5; 1 or 2
@@ -50,7 +51,7 @@ struct DepthwiseRows {
   const int8_t* weights;  // in the order of the file
   const int32_t* bias;
   const float* scales;
-  const float* factors;
+  const float* factors;  // of FindCodeFactor
   float out_scale;
   CodeLimits limits;
 };

@@ -15,15 +15,15 @@ struct CodeFormula {
   float out_scale;
 };
 
-// Where the lines of an enlarged axis lie: `part` of the way from a line `first` to the next. The
-// last one has itself for the next. They never fall.
+// Where the output's rows or columns lie: each `part` of the way from `first` of the input to the
+// next one, or to itself if it is the last. They never fall.
 struct EnlargedAxis {
-  const int32_t* first;  // both are padded to 16 lines
+  const int32_t* first;  // both are padded to 16
   const float* part;
 };
 
-// int8 codes of planes between whose rows and columns others are put. They are those of
-// DequantizeInt8AVX2, SamplingKernels::kAvx and QuantizeInt8AVX2.
+// Bilinear upsampling of int8 planes. The codes are those of DequantizeInt8AVX2, of
+// SamplingKernels::kAvx and QuantizeInt8AVX2.
 struct CodeEnlargement {
   EnlargedAxis rows, columns;
   float in_scale, out_scale;
