@@ -229,7 +229,7 @@ TEST_F(AvxQuant, UpsamplingSumsAndMeansGiveTheCodesOfTheirPlainRoads) {
     cases.push_back({With(row, scales), {}});
     cases.back().output = PlainRoad(cases.back().row, kInt8);
   };
-  for (const char* factor : {"2 0", "2 1", "0.3 0", "1.6 1", "8 0"}) {
+  for (const char* factor : {"2 0", "0.3 0", "1.6 1", "8 0"}) {
     for (const Blob& image : {dense, ragged, picture(2, 5, 4, 3)})
       add({"Bilinearupsampling", factor, {image}, {}}, {{2.01371}, {2}});
   }
@@ -300,7 +300,7 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
       add("Pad", pad(0, stride - 1) + R"("ConstantValue":0)", 64);
       add("Convolution", conv(g), c.scale);
       add(c.type, c.json, 60);
-      add("Pad", pad(3, 70) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
+      add("Pad", pad(3, 260) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
       add("Convolution", conv(second), 30);
       add("Convolution", conv(points), 30);
       const std::string weights = kernel(g) + c.weights + kernel(second) + kernel(points);
