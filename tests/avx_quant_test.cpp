@@ -34,7 +34,7 @@ void ExpectWithEachVectorType(const std::vector<Expected>& cases, ZEMRunningMode
   const Context ctx(3);
   WithEachVectorType([&](const char* name) {
     for (const Expected& c : cases) {
-      SCOPED_TRACE(c.row.json + ", " + name);
+      SCOPED_TRACE(c.row.type + " " + c.row.params + c.row.json + ", " + name);
       std::vector<Blob> outputs;
       ASSERT_EQ(ZEM_OK, Engine(ctx, NetOf(c.row, mode), c.row.inputs).Run(c.row.inputs, outputs));
       ExpectBlob(c.output, outputs[0], 0);
@@ -215,6 +215,38 @@ TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
   }
 }
 
+// Scales that leave no ties, which vectors round otherwise.
+TEST_F(AvxQuant, UpsamplingSumsAndMeansGiveTheCodesOfTheirPlainRoads) {
+  const auto picture = [](int channels, int h, int w, uint32_t seed) {
+    Blob blob = {2, channels, h, w, {}};
+    for (const int code : RandomCodes(2 * channels * h * w, -128, seed))
+      blob.values.push_back(code / 2.0f);
+    return blob;
+  };
+  const Blob dense = picture(5, 70, 64, 1), ragged = picture(5, 43, 75, 2);
+  std::vector<Expected> cases;
+  const auto add = [&](const LayerCase& row, const Scales& scales) {
+    cases.push_back({With(row, scales), {}});
+    cases.back().output = PlainRoad(cases.back().row, kInt8);
+  };
+  for (const char* factor : {"2 0", "0.3 0", "1.6 1", "8 0"}) {
+    for (const Blob& image : {dense, ragged, picture(2, 5, 4, 3)})
+      add({"Bilinearupsampling", factor, {image}, {}}, {{2.01371}, {2}});
+  }
+  for (const Blob& image : {dense, ragged}) {
+    const Blob other = picture(image.c, image.h, image.w, 4), single = picture(image.c, 1, 1, 5);
+    for (const Blob& second : {other, single}) {
+      add({"Eltwise", "0 0", {image, second}, {}}, {{2.01371, 2.11359}, {0.0625}});
+      add({"Eltwise", "1 0", {image, second}, {}}, {{2.01371, 2.11359}, {1}});
+      add({"Eltwise", "1 2 1 0.7", {image, second}, {}}, {{2.01371, 2.11359}, {1}});
+      add({"Eltwise", "2 0", {image, second}, {}}, {{2.01371, 2.11359}, {2}});
+    }
+  }
+  for (const Blob& image : {picture(37, 40, 64, 6), picture(17, 23, 45, 7)})
+    add({"Pooling", "1 0 1 0 1", {image}, {}}, {{2.01371}, {64}});
+  ExpectWithEachVectorType(cases, kInt8);
+}
+
 // A border, a convolution, what maps its codes, a border, another convolution and a 1x1 layer:
 // steps that merge give the codes that they give between outputs.
 TEST_F(AvxQuant, MergingChangesNoCode) {
@@ -268,7 +300,7 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
       add("Pad", pad(0, stride - 1) + R"("ConstantValue":0)", 64);
       add("Convolution", conv(g), c.scale);
       add(c.type, c.json, 60);
-      add("Pad", pad(3, 1) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
+      add("Pad", pad(3, 260) + R"("ConstantValue":)" + c.border, c.weights.empty() ? 60 : 47);
       add("Convolution", conv(second), 30);
       add("Convolution", conv(points), 30);
       const std::string weights = kernel(g) + c.weights + kernel(second) + kernel(points);
@@ -288,6 +320,30 @@ TEST_F(AvxQuant, MergingChangesNoCode) {
       });
     }
   }
+}
+
+// The second one takes its input a few channels at a time, and these have tables of their own.
+TEST_F(AvxQuant, DepthwiseLayersBehindEachOtherKeepTheirChannels) {
+  constexpr int kChannels = 40;
+  const Geometry g = {1, kChannels, 61, 107, kChannels, 3, 3, 1, 1, 1, 1, 1, 1, kChannels};
+  const std::string conv = std::to_string(kChannels) + " 3 1 1 1 " + std::to_string(kChannels) +
+                           " " + std::to_string(9 * kChannels);
+  const auto floats = [](int count) { return Floats(Noise(1, 1, 1, count).values); };
+  const std::string kernel = Word(0) + floats(10 * kChannels);
+  Net net = {"Input x 0 1 x\nConvolution a 1 1 x a " + conv + "\nPReLU b 1 1 a b " +
+                 std::to_string(kChannels) + "\nConvolution c 1 1 b c " + conv,
+             {"x"},
+             {"c"},
+             kernel + floats(kChannels) + kernel,
+             kInt8,
+             true};
+  const auto entry = [](const std::string& type, const std::string& name) {
+    return TableEntry(type, name, {{}, {50}, Rising(kChannels, 40)});
+  };
+  net.table = Table({entry("Input", "x"), entry("Convolution", "a"), entry("PReLU", "b"),
+                     entry("Convolution", "c")});
+  const Blob input = Noise(1, kChannels, g.h, g.w);
+  ExpectBlob(OutputOf(net, {input}), OutputOf(net, {input}, 3), 0);
 }
 
 // Convolutions of codes never make a copy of their input with its border.

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "layers/avx/kernels/quantize.h"
+#include "layers/quant/code_factor.h"
 #include "layers/quant/codes.h"
 #include "tests/blob_tensor.h"
 #include "tests/test_support.h"
@@ -66,6 +67,28 @@ TEST(Quantize, RoundsHalvesAwayFromZeroAndSaturates) {
     EXPECT_EQ(c.uint8, SaturateRoundToUInt8(c.x)) << c.x;
     EXPECT_EQ(c.int32, SaturateRoundToInt32(c.x)) << c.x;
   }
+}
+
+TEST(Quantize, FactorsGiveAllSumsTheCodesOfADivision) {
+  constexpr int kLargest = 200'000;
+  const Blob noise = Noise(1, 1, 1, 300);
+  int found = 0;
+  for (int i = 0; i < 300; ++i) {
+    // Sums to a code: from one to a thousand, some of them whole, so that there are many halves.
+    const float out_scale = i % 3 ? 3.7f + noise.values[i] : 0.5f;
+    const float scale = out_scale * std::exp2(i % 11) * (i % 3 ? 1 + noise.values[i] / 3 : 1);
+    const float factor = FindCodeFactor(scale, out_scale, kLargest);
+    found += factor != 0;
+    for (int sum = -kLargest; factor != 0 && sum <= kLargest; ++sum) {
+      const double nearest = std::nearbyint(double{factor} * sum);
+      ASSERT_EQ(SaturateRoundToInt8(sum * out_scale / scale), std::clamp(nearest, -128.0, 127.0))
+          << sum << " x " << out_scale << " / " << scale;
+    }
+  }
+  EXPECT_GT(found, 285);
+  for (const float scale : {0.0f, -500.0f, 1e-6f, 1e12f, INFINITY, NAN})
+    EXPECT_EQ(0, FindCodeFactor(scale, 1, kLargest)) << scale;
+  EXPECT_EQ(0, FindCodeFactor(2, 1, INT32_MAX)) << "products leave the floats that hold halves";
 }
 
 TEST(Quantize, MeasuresRanges) {

@@ -36,6 +36,12 @@ class Codes final : public DequantisedRows {
   bool QuantiseWith(float scale, bool ends_move) const override {
     return before_->QuantiseWith(scale, ends_move || BorderMovesEnds(left_, in_.w, width_));
   }
+  bool FindCodes(BorderedCodes& codes) const override {
+    if (!before_->FindCodes(codes)) return false;
+    codes.top += top_;
+    codes.left += left_;
+    return true;
+  }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t* scratch) const override {
     MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,

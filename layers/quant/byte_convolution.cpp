@@ -1,16 +1,20 @@
 #include "zem/layers/quant/byte_convolution.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <new>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "core/bands.h"
 #include "layers/avx/conv_state.h"
 #include "layers/avx/kernels/byte_conv.h"
+#include "layers/quant/code_factor.h"
 #include "layers/quant/code_rows.h"
 #include "layers/quant/codes.h"
+#include "layers/quant/convolution_steps.h"
 #include "zem/config/instruction_sets.h"
 #include "zem/layers/cpu/zemconvolution.h"
 #include "zem/layers/quant/zemlayer_int8.h"
@@ -147,6 +151,12 @@ class ByteConvolution::Planes final : public CodeRows {
          const std::vector<CodeTable>* tables, const CodeRows* before)
       : kernels_(&kernels), whole_(whole), tables_(tables), before_(before) {
     whole_.limits = TakeLimits(tables_);
+    BorderedCodes codes;
+    if (!before || !before->FindCodes(codes)) return;
+    before_ = nullptr;
+    whole_.in = codes.inside;
+    whole_.pad_y += codes.top;
+    whole_.pad_x += codes.left;
   }
 
   int RowStep() const override { return 1; }
@@ -174,14 +184,16 @@ class ByteConvolution::Planes final : public CodeRows {
       job.weights = whole_.weights + (channel + done) * job.kernel * job.kernel;
       job.bias = whole_.bias + channel + done;
       job.scales = whole_.scales + channel + done;
+      job.factors = whole_.factors + channel + done;
       kernels_->depthwise(job, scratch);
     }
-    if (tables_) MapCodes(*tables_, out, out);
+    if (tables_) MapCodes(*tables_, out, out, channel);
   }
 
   void MakeAll(ZEMRTResource& rt, const ZEMConvolution& layer, const ZEMBuffInt8Proxy& out) const {
     // One plane at a time, which is to stay in the first cache.
     const Strips strips(layer, out.c, out, 4 * DepthwisePitch(whole_), before_);
+    if (SharesChannels(out, strips.bands)) return WriteCodes(rt, strips.bands, *this, out);
     strips.ForEach(rt, CodeScratch(strips.rows), [&](int picture, Band rows, uint8_t* scratch) {
       MakeCodes(picture, 0, rows.first, RowsOf(out, picture, rows), scratch);
     });
@@ -237,10 +249,11 @@ bool ByteConvolution::Prepare(const Source& source) {
   const bool int8 = source.zero_point == kInt8;
   const bool depthwise = int8 && IsDepthwise(g, source.inputs, outputs);
   if (!depthwise && (g.group != 1 || (int8 && !kernels.planes))) return false;
-  if (kernels_ == &kernels) return true;
+  if (kernels_ == &kernels && output_scale_ == source.output_scale) return true;
 
   ByteConvolution made;
   made.kernels_ = &kernels;
+  made.output_scale_ = source.output_scale;
   made.scales_.assign(RoundUp(outputs, kernels.lanes), int8 ? 1 : 0);
   std::copy_n(source.scales, outputs, made.scales_.begin());
   made.bias_adjusted_.resize(made.scales_.size());
@@ -252,6 +265,7 @@ bool ByteConvolution::Prepare(const Source& source) {
         static_cast<int32_t>(source.bias[o] - (int8 ? kRaised : source.zero_point) * sum);
   }
   if (!depthwise) made.PackPanels(source);
+  if (int8) made.FindFactors(source);
   if (source.zero_point > 128) made.FindBorderErrors(source);
   *this = std::move(made);
   return true;
@@ -284,6 +298,23 @@ void ByteConvolution::PackPanels(const Source& source) {
     }
   }
   offsets_.resize(order_.size());
+}
+
+void ByteConvolution::FindFactors(const Source& source) {
+  factors_.assign(scales_.size(), 0);
+  if (!kernels_->planes) return;
+  const int64_t row = WeightsPerChannel(source.layer), outputs = source.layer.output_channel();
+  for (int64_t o = 0; o < outputs; ++o) {
+    int64_t largest = std::abs(int64_t{source.bias[o]});
+    for (int64_t i = 0; i < row; ++i) largest += kRaised * std::abs(source.codes[o * row + i]);
+    factors_[o] = FindCodeFactor(scales_[o], source.output_scale, largest);
+  }
+  // The channels of a panel are rounded alike.
+  const int64_t lanes = weight_packed_.empty() ? 1 : kernels_->lanes;
+  for (int64_t first = 0; first < outputs; first += lanes) {
+    const auto panel = std::span(factors_).subspan(first, std::min(lanes, outputs - first));
+    if (std::ranges::count(panel, 0) > 0) std::ranges::fill(panel, 0);
+  }
 }
 
 void ByteConvolution::FindBorderErrors(const Source& source) {
@@ -326,7 +357,7 @@ ByteBlock ByteConvolution::BlockOf(const ZEMConvolution& layer, const ZEMBuffPro
 bool ByteConvolution::takes_rows() const { return kernels_->planes; }
 
 const CodeRows* ByteConvolution::LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
-                                           const ZEMBuffInt8Proxy& out, float output_scale,
+                                           const ZEMBuffInt8Proxy& out,
                                            const std::vector<CodeTable>* tables,
                                            const CodeRows* before) {
   if (!weight_packed_.empty()) return nullptr;
@@ -341,7 +372,8 @@ const CodeRows* ByteConvolution::LeaveRows(const Source& source, const ZEMBuffIn
                                source.codes,
                                bias_adjusted_.data(),
                                scales_.data(),
-                               output_scale,
+                               factors_.data(),
+                               output_scale_,
                                {}};
   *planes_ = {*kernels_, whole, tables, before};
   return planes_.get();
@@ -349,10 +381,9 @@ const CodeRows* ByteConvolution::LeaveRows(const Source& source, const ZEMBuffIn
 
 // A strip has a plane for every four channels.
 void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
-                          const ZEMBuffInt8Proxy& out, float output_scale,
-                          const std::vector<CodeTable>* tables, const CodeRows* before) {
-  if (LeaveRows(source, in, out, output_scale, tables, before))
-    return planes_->MakeAll(rt, source.layer, out);
+                          const ZEMBuffInt8Proxy& out, const std::vector<CodeTable>* tables,
+                          const CodeRows* before) {
+  if (LeaveRows(source, in, out, tables, before)) return planes_->MakeAll(rt, source.layer, out);
   const int64_t border = int64_t{kByteStep} * std::max(source.layer.pad_x(), 0);
   const int64_t inner = int64_t{kByteStep} * in.w, pitch = RoundUp(inner, 128) + 2 * border;
   const Strips strips(source.layer, in.c, out, pitch * fours_, before);
@@ -360,7 +391,8 @@ void ByteConvolution::Run(ZEMRTResource& rt, const Source& source, const ZEMBuff
   const auto spread = [](int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; };
   const int64_t plane = spread(strips.InputRows(strips.rows) * pitch);
   ByteBlock whole = BlockOf(source.layer, out, kByteStep, pitch, plane);
-  whole.out_scale = output_scale;
+  whole.out_scale = output_scale_;
+  whole.factors = factors_.data();
   whole.limits = TakeLimits(tables);
   whole.out_channel = out.plane_stride;
   whole.out_row = out.row_stride;

@@ -29,9 +29,18 @@ void MakeBorderedRows(int h, int w, int top, int left, int first, const View& ou
   }
 }
 
+// int8 codes with zeros around them: `top` rows and `left` columns in front, others behind.
+struct BorderedCodes {
+  ZEMBuffInt8Proxy inside;
+  int top = 0, left = 0;
+};
+
 // Rows of int8 codes that aren't written yet.
 class CodeRows : public RowMaker {
  public:
+  // Whether they are codes that lie in memory, but for a border. Who has one of its own may read
+  // them there.
+  virtual bool FindCodes(BorderedCodes&) const { return false; }
   // Bytes of scratch memory that `rows` rows take.
   virtual int64_t CodeScratch(int rows) const = 0;
   // As MakeRows, for out.c channels from `channel` on. It writes no further than the rows' padding.
@@ -43,14 +52,13 @@ class CodeRows : public RowMaker {
 };
 
 // All rows of codes that were left waiting.
-inline void WriteCodes(ZEMRTResource& rt, const ZEMLayer& layer, const CodeRows& rows,
+inline void WriteCodes(ZEMRTResource& rt, int bands, const CodeRows& rows,
                        const ZEMBuffInt8Proxy& to) {
-  const int bands = LightBands(rt, layer, to);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, rows.CodeScratch(to.h) / 4 + 1);
-  ForRows(rt, bands, to.h, [&](Band band, int worker) {
+  ForCodeParts(rt, bands, to, [&](const CodePart& part, int band) {
     for (int picture = 0; picture < to.n; ++picture) {
-      rows.MakeCodes(picture, 0, band.first, RowsOf(to, picture, band),
-                     reinterpret_cast<uint8_t*>(scratch[worker]));
+      rows.MakeCodes(picture, part.channels.first, part.rows.first, part.Of(to, picture),
+                     reinterpret_cast<uint8_t*>(scratch[band]));
     }
   });
 }

@@ -88,6 +88,41 @@ void ForPixelRows(ZEMRTResource& rt, const ZEMLayer& layer, const ZEMBuffProxy& 
   ForCodeRows(rt, layer, size, work, 8);
 }
 
+// Some planes, or some rows of all of them.
+struct CodePart {
+  Band channels, rows;
+
+  // Of one picture, and the channels of all; a single one serves all parts.
+  ZEMBuffInt8Proxy Of(ZEMBuffInt8Proxy view, int picture) const {
+    return RowsOf(ChannelsOf(view), picture, rows);
+  }
+  ZEMBuffInt8Proxy ChannelsOf(ZEMBuffInt8Proxy view) const {
+    if (view.c == 1) return view;
+    view.data += channels.first * view.plane_stride;
+    view.c = channels.size();
+    return view;
+  }
+};
+
+// In bands of a few rows, threads would mostly wait for codes that others hold. There they share
+// channels, and keep theirs from layer to layer.
+inline bool SharesChannels(const ZEMBuffProxy& size, int bands) {
+  constexpr int kLeastRows = 16;
+  return bands > 1 && size.h < kLeastRows * bands && size.c >= bands;
+}
+
+// work(part, band) for every band.
+template <typename Work>
+void ForCodeParts(ZEMRTResource& rt, int bands, const ZEMBuffProxy& size, const Work& work) {
+  const bool by_channels = SharesChannels(size, bands);
+  ForBands(rt, bands, [&](int band) {
+    CodePart part = {{0, size.c}, {0, size.h}};
+    Band& shared = by_channels ? part.channels : part.rows;
+    shared = PartOf(shared, 1, band, bands);
+    if (shared.size() > 0) work(part, band);
+  });
+}
+
 // One plane, of all pictures' counted through.
 inline ZEMBuffInt8Proxy PlaneOf(ZEMBuffInt8Proxy view, int plane) {
   view.data += plane / view.c * view.batch_stride + plane % view.c * view.plane_stride;

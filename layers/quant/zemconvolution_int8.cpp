@@ -42,7 +42,8 @@ ByteConvolution::Source ZEMConvolutionINT8::source() const {
           weight_int8_.data(),
           bias_int32_.data(),
           divisors_.data(),
-          ByteConvolution::kInt8};
+          ByteConvolution::kInt8,
+          output_scale_[0]};
 }
 
 ZEMErrorCode_ ZEMConvolutionINT8::ReadCodes(std::istream& weights) {
@@ -103,7 +104,7 @@ void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy&
                                       const ZEMBuffInt8Proxy& out, Merging& merging) {
   const auto* const before = static_cast<const CodeRows*>(merging.before);
   if (std::min({in.n, in.h, in.w}) == 0 || !bytes_.Prepare(source())) {
-    if (before) WriteCodes(rt, *this, *before, in);
+    if (before) WriteCodes(rt, LightBands(rt, *this, in), *before, in);
     return core_.Run(rt, in, out, output_scale_[0], divisors_.data());
   }
   const std::vector<CodeTable>* tables = nullptr;
@@ -113,8 +114,8 @@ void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy&
   // A single thread has all caches to itself, and is faster through whole planes.
   const bool may_wait = merging.may_wait && default_thread_cnt_ > 1 && bytes_.takes_rows();
   if (may_wait && merging.taken == std::ssize(merging.behind))
-    merging.waiting = bytes_.LeaveRows(source(), in, out, output_scale_[0], tables, before);
-  if (!merging.waiting) bytes_.Run(rt, source(), in, out, output_scale_[0], tables, before);
+    merging.waiting = bytes_.LeaveRows(source(), in, out, tables, before);
+  if (!merging.waiting) bytes_.Run(rt, source(), in, out, tables, before);
 }
 
 }  // namespace zem

@@ -93,6 +93,10 @@ class ZEMDequant::Rows final : public DequantisedRows {
     if (std::ranges::count(tables_, tables_[0]) == 4) tables_.resize(1, tables_[0]);
     return !ends_move || tables_.size() == 1;
   }
+  bool FindCodes(BorderedCodes& codes) const override {
+    codes = {codes_};
+    return tables_.size() == 1 && tables_[0].changes_nothing();
+  }
   void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                  uint8_t*) const override {
     ZEMBuffInt8Proxy codes = RowsOf(codes_, picture, {first, first + out.h});

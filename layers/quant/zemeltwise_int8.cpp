@@ -43,8 +43,9 @@ ZEMErrorCode_ ZEMEltwiseINT8::CombineCodes(const std::shared_ptr<ZEMRTResource>&
                                {CoefficientOf(0), CoefficientOf(1)},
                                output_scale_[0]};
   const ZEMBuffInt8Proxy to = Int8View(*out);
-  ForCodeRows(*rt, *this, to, [&](Band rows) {
-    CodeStepKernels::Get().combine(formula, Int8View(*a), Int8View(*b), to, rows);
+  ForCodeParts(*rt, LightBands(*rt, *this, to), to, [&](const CodePart& part, int) {
+    CodeStepKernels::Get().combine(formula, part.ChannelsOf(Int8View(*a)),
+                                   part.ChannelsOf(Int8View(*b)), part.ChannelsOf(to), part.rows);
   });
   return ZEM_OK;
 }

@@ -147,9 +147,9 @@ void CodeTable::MapRows(const CodeRun& run) const {
 }
 
 void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
-              const ZEMBuffInt8Proxy& out) {
+              const ZEMBuffInt8Proxy& out, int channel) {
   for (int64_t plane = 0; plane < int64_t{in.n} * in.c; ++plane) {
-    const CodeTable& table = tables[tables.size() == 1 ? 0 : plane % in.c];
+    const CodeTable& table = tables[tables.size() == 1 ? 0 : channel + plane % in.c];
     const int64_t first = plane * in.plane_stride;
     table.Map(in.data + first, out.data + first, in.h * in.row_stride);
   }

@@ -96,7 +96,8 @@ ZEMErrorCode_ ZEMQuant::ForwardMerged(const std::shared_ptr<ZEMRTResource>& rt, 
   } else if (merging.may_wait && merging.behind.empty()) {
     merging.waiting = codes;
   } else {
-    WriteCodes(*rt, *this, *codes, Int8View(*out));
+    const ZEMBuffInt8Proxy to = Int8View(*out);
+    WriteCodes(*rt, LightBands(*rt, *this, to), *codes, to);
   }
   return ZEM_OK;
 }

@@ -29,6 +29,9 @@ struct ByteBlock {
   const float* scales;
   float out_scale;    // int8: code = sum x out_scale / scale, halves away from zero,
   CodeLimits limits;  // within these
+  // int8: those of FindCodeFactor, padded as well; zeros for a panel unless all its channels have
+  // one.
+  const float* factors;
   int32_t least_sum;  // uint8: code = max(sum, least_sum) x scale, halves to even, + zero_point
   uint8_t zero_point;
   uint8_t* out;
@@ -40,7 +43,7 @@ struct ByteBlock {
 
 // Some rows of one int8 picture whose planes are convolved one by one, with a square kernel.
 struct DepthwiseRows {
-  ZEMBuffInt8Proxy in;   // the whole picture, without a border
+  ZEMBuffInt8Proxy in;   // the whole picture; zeros lie on all its sides
   ZEMBuffInt8Proxy out;  // the wanted rows only
   int first;             // where they stand in the whole output
   int kernel, stride;    // 3 or 5; 1 or 2
@@ -48,15 +51,21 @@ struct DepthwiseRows {
   const int8_t* weights;  // in the order of the file
   const int32_t* bias;
   const float* scales;
+  const float* factors;  // of FindCodeFactor
   float out_scale;
   CodeLimits limits;
 };
 
 inline constexpr int kDepthwiseAtOnce = 4;  // output rows that share what they read
 
-// The bordered rows of one plane. Kernels read a register beyond a row's end.
+// The bordered rows of one plane, whose codes begin on a cache line. Kernels read a register beyond
+// the last window.
+ZEM_ALWAYS_INLINE int64_t DepthwiseBorder(const DepthwiseRows& job) {
+  return (int64_t{job.pad_x} + 63) / 64 * 64;
+}
 ZEM_ALWAYS_INLINE int64_t DepthwisePitch(const DepthwiseRows& job) {
-  return (job.in.w + int64_t{2} * job.pad_x + 63) / 64 * 64 + 128;
+  const int64_t read = int64_t{job.out.w} * job.stride + job.kernel, codes = job.in.w;
+  return DepthwiseBorder(job) + ((read > codes ? read : codes) + 63) / 64 * 64 + 128;
 }
 ZEM_ALWAYS_INLINE int64_t DepthwiseScratch(const DepthwiseRows& job) {
   return (int64_t{job.out.h + kDepthwiseAtOnce} * job.stride + job.kernel) * DepthwisePitch(job);

@@ -130,6 +130,34 @@ void Pixels(const ByteBlock& block) {
   }
 }
 
+// ---- int8 sums
+
+// Makes codes of them. A division and halves away from zero take most of the time of a layer with
+// few inputs, so a factor takes their place where it gives all sums the same codes.
+template <class I>
+struct Int8Rounding {
+  using Ints = typename I::Ints;
+  using Floats = typename I::Floats;
+
+  // Four vectors, which are packed.
+  ZEM_ALWAYS_INLINE typename I::Bytes operator()(const Ints* sums) const {
+    Ints rounded[4];
+    if (has_factors) {
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) rounded[i] = I::NearestProduct(sums[i], factors);
+    } else {
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) rounded[i] = Int8Codes<I>(sums[i], out_scale, scales);
+    }
+    return I::Within(I::PackSigned(rounded), limits);
+  }
+
+  float out_scale;
+  CodeLimits limits;
+  Floats scales, factors;
+  bool has_factors;
+};
+
 // ---- int8, in planes
 
 // To `codes`, which hold four columns of every channel of a panel after another; panels lie
@@ -140,19 +168,16 @@ template <class I, int P, int N>
   typename I::Ints sums[P][N];
   BeginSums<I>(block.bias + panels.first, sums);
   AddSteps<I, false>(block, panels, window, 0, block.steps, sums);
-  const float out_scale = block.out_scale;
-  const CodeLimits limits = block.limits;
 #pragma GCC unroll 4
   for (int n = 0; n < N; ++n) {
-    const auto scales = I::LoadFloats(block.scales + panels.first + n * I::kLanes);
+    const int first = panels.first + n * I::kLanes;
+    const Int8Rounding<I> round = {block.out_scale, block.limits,
+                                   I::LoadFloats(block.scales + first),
+                                   I::LoadFloats(block.factors + first), block.factors[first] != 0};
 #pragma GCC unroll 4
     for (int p = 0; p < P; p += 4) {
-      typename I::Ints rounded[4];
-#pragma GCC unroll 4
-      for (int i = 0; i < 4; ++i)
-        rounded[i] = Int8Codes<I>(sums[p + i][n], out_scale, scales, limits.most);
-      I::Store(codes + n * apart + p * I::kLanes,
-               I::ByLane(I::AtLeast(I::PackSigned(rounded), limits.least)));
+      const typename I::Ints four[] = {sums[p][n], sums[p + 1][n], sums[p + 2][n], sums[p + 3][n]};
+      I::Store(codes + n * apart + p * I::kLanes, I::ByLane(round(four)));
     }
   }
 }
@@ -186,7 +211,10 @@ void FewPlanes(const ByteBlock& block) {
   constexpr int kVectors = 32 / I::kLanes;  // rows are padded to as many codes
   for (int64_t channel = 0; channel < block.channels; ++channel) {
     const Ints bias = Ints{} + block.bias[channel];
-    const auto scale = typename I::Floats{} + block.scales[channel];
+    const float factor = block.factors[channel];
+    const Int8Rounding<I> round = {block.out_scale, block.limits,
+                                   typename I::Floats{} + block.scales[channel],
+                                   typename I::Floats{} + factor, factor != 0};
     for (int64_t y = 0; y < block.rows; ++y) {
       uint8_t* out = block.out + channel * block.out_channel + y * block.out_row;
       for (int64_t x = 0; x < block.columns; x += 32) {
@@ -199,10 +227,7 @@ void FewPlanes(const ByteBlock& block) {
           for (int v = 0; v < kVectors; ++v)
             sums[v] = I::Dot(sums[v], I::Load(window + block.offsets[step] + v * kUnit), w);
         }
-#pragma GCC unroll 4
-        for (int v = 0; v < kVectors; ++v)
-          sums[v] = Int8Codes<I>(sums[v], block.out_scale, scale, block.limits.most);
-        I::StoreGroup(out + x, I::ByVector(I::AtLeast(I::PackSigned(sums), block.limits.least)));
+        I::StoreGroup(out + x, I::ByVector(round(sums)));
       }
     }
   }
@@ -271,28 +296,30 @@ struct DepthwisePlane {
 template <class I, int K, int S>
 void DepthwiseOf(const DepthwiseRows job, uint8_t* scratch) {
   using Ints = typename I::Ints;
+  constexpr int64_t kAtOnce = sizeof(Ints);
   const int64_t pitch = DepthwisePitch(job), top = int64_t{job.first} * S - job.pad_y;
+  uint8_t* const inside = scratch + DepthwiseBorder(job);
   const int64_t end = Min(top + int64_t{job.out.h - 1} * S + K, job.in.h);
   __builtin_memset(scratch, 0x80, DepthwiseScratch(job));
   for (int64_t c = 0; c < job.out.c; ++c) {
     for (int64_t y = Max(top, 0); y < end; ++y) {
       const int8_t* from = job.in.data + c * job.in.plane_stride + y * job.in.row_stride;
-      uint8_t* row = scratch + (y - top) * pitch + job.pad_x;
-      for (int64_t x = 0; x < job.in.w; x += 32)
-        Bytes8::Store(row + x, Bytes8::LoadRaised(from + x));
+      uint8_t* row = inside + (y - top) * pitch;
+      int64_t x = 0;  // rows are padded to 32
+      for (; x + kAtOnce - 32 < job.in.w; x += kAtOnce) I::Store(row + x, I::LoadRaised(from + x));
+      if (x < job.in.w) Bytes8::Store(row + x, Bytes8::LoadRaised(from + x));
       Bytes8::Store(row + job.in.w, _mm256_set1_epi8(-128));  // over the row's padding
     }
     const DepthwisePlane<I, K, S> plane(job.weights + c * K * K);
     const Ints bias = Ints{} + job.bias[c];
-    const auto scale = typename I::Floats{} + job.scales[c];
+    const Int8Rounding<I> round = {job.out_scale, job.limits, typename I::Floats{} + job.scales[c],
+                                   typename I::Floats{} + job.factors[c], job.factors[c] != 0};
     for (int64_t y = 0; y < job.out.h; y += kDepthwiseAtOnce) {
       int8_t* out = job.out.data + c * job.out.plane_stride + y * job.out.row_stride;
       for (int64_t x = 0; x < job.out.w; x += I::kLanes) {
         Ints sums[kDepthwiseAtOnce] = {bias, bias, bias, bias};
-        plane.Add(scratch + y * S * pitch + x * S, pitch, sums);
-#pragma GCC unroll 4
-        for (Ints& sum : sums) sum = Int8Codes<I>(sum, job.out_scale, scale, job.limits.most);
-        const auto codes = I::ByVector(I::AtLeast(I::PackSigned(sums), job.limits.least));
+        plane.Add(inside - job.pad_x + y * S * pitch + x * S, pitch, sums);
+        const auto codes = I::ByVector(round(sums));
 #pragma GCC unroll 4
         for (int r = 0; r < kDepthwiseAtOnce; ++r) {
           if (y + r < job.out.h)

@@ -58,8 +58,7 @@ struct Dots16 : Bytes16 {
     for (; x + 32 < columns; x += 64, to += 256) {
       __m512i v[4];
 #pragma GCC unroll 4
-      for (int i = 0; i < 4; ++i)
-        v[i] = _mm512_xor_si512(_mm512_loadu_si512(rows[i] + x), _mm512_set1_epi8(-128));
+      for (int i = 0; i < 4; ++i) v[i] = LoadRaised(rows[i] + x);
       const __m512i a = _mm512_unpacklo_epi8(v[0], v[1]), b = _mm512_unpacklo_epi8(v[2], v[3]);
       const __m512i c = _mm512_unpackhi_epi8(v[0], v[1]), d = _mm512_unpackhi_epi8(v[2], v[3]);
       Cross(_mm512_unpacklo_epi16(a, b), _mm512_unpackhi_epi16(a, b), _mm512_unpacklo_epi16(c, d),

@@ -85,12 +85,9 @@ void RoundPairRowAVX2(const int32_t* sums, int64_t width, float scale, float div
 }
 
 void LimitCodesAVX2(const int8_t* in, int8_t* out, int64_t count, const CodeLimits& limits) {
-  const __m256i most = _mm256_set1_epi8(limits.most);
-  const int8_t least = limits.least;
-  for (int64_t i = 0; i < count; i += kCodesAtOnce) {
-    const __m256i codes = _mm256_min_epi8(__m256i(Bytes8::Load(in + i)), most);
-    Bytes8::Store(out + i, Bytes8::AtLeast(codes, least));
-  }
+  const CodeLimits held = limits;  // stores of bytes could change it
+  for (int64_t i = 0; i < count; i += kCodesAtOnce)
+    Bytes8::Store(out + i, Bytes8::Within(__m256i(Bytes8::Load(in + i)), held));
 }
 
 // Lanes are planes, so eight pixels of each are turned round. Every 256 pixels begin a new sum.

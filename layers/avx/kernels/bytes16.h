@@ -21,6 +21,9 @@ struct Bytes16 {
   }
   ZEM_ALWAYS_INLINE static Ints Truncate(Floats v) { return Ints(_mm512_cvttps_epi32(v)); }
   ZEM_ALWAYS_INLINE static Ints RoundToEven(Floats v) { return Ints(_mm512_cvtps_epi32(v)); }
+  ZEM_ALWAYS_INLINE static Ints NearestProduct(Ints a, Floats b) {
+    return Ints(_mm512_fmadd_ps(ToFloats(a), b, Floats{} + 0x1.8p23f)) - 0x4b400000;
+  }
 
   ZEM_ALWAYS_INLINE static __m512i PackUnsigned(const Ints* v, int zero_point) {
     const __m512i zero = _mm512_set1_epi16(static_cast<short>(zero_point));
@@ -32,8 +35,9 @@ struct Bytes16 {
     return _mm512_packs_epi16(_mm512_packs_epi32(__m512i(v[0]), __m512i(v[1])),
                               _mm512_packs_epi32(__m512i(v[2]), __m512i(v[3])));
   }
-  ZEM_ALWAYS_INLINE static __m512i AtLeast(__m512i codes, int8_t least) {
-    return _mm512_max_epi8(codes, _mm512_set1_epi8(least));
+  ZEM_ALWAYS_INLINE static __m512i Within(__m512i codes, const CodeLimits& limits) {
+    return _mm512_max_epi8(_mm512_min_epi8(codes, _mm512_set1_epi8(limits.most)),
+                           _mm512_set1_epi8(limits.least));
   }
   ZEM_ALWAYS_INLINE static __m512i ByVector(__m512i v) {
     return _mm512_permutexvar_epi32(
@@ -63,6 +67,9 @@ struct Bytes16 {
   ZEM_ALWAYS_INLINE static Ints Widen(const Code* codes) {
     const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes));
     return Ints(std::is_signed_v<Code> ? _mm512_cvtepi8_epi32(bytes) : _mm512_cvtepu8_epi32(bytes));
+  }
+  ZEM_ALWAYS_INLINE static Bytes LoadRaised(const int8_t* p) {
+    return _mm512_xor_si512(_mm512_loadu_si512(p), _mm512_set1_epi8(-128));
   }
   ZEM_ALWAYS_INLINE static Bytes LoadGroup(const void* p) {
     return _mm512_castsi256_si512(__m256i(Bytes8::Load(p)));

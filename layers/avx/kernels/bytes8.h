@@ -1,5 +1,7 @@
 #pragma once
 
+#include "zem/layers/quant/rounding.h"
+
 // The vector type of byte_conv.inl with 8 lanes. Included inside a region that allows AVX2.
 namespace zem {
 namespace {
@@ -38,6 +40,11 @@ struct Bytes8 {
   }
   ZEM_ALWAYS_INLINE static Ints Truncate(Floats v) { return Ints(_mm256_cvttps_epi32(v)); }
   ZEM_ALWAYS_INLINE static Ints RoundToEven(Floats v) { return Ints(_mm256_cvtps_epi32(v)); }
+  // The nearest whole numbers to the products, which must lie within 2^22 of 0: added to 1.5 x
+  // 2^23, they are its last bits.
+  ZEM_ALWAYS_INLINE static Ints NearestProduct(Ints a, Floats b) {
+    return Ints(_mm256_fmadd_ps(ToFloats(a), b, Floats{} + 0x1.8p23f)) - 0x4b400000;
+  }
 
   // Four vectors become one of codes: each 16 bytes hold four of v[0], four of v[1] and so on.
   ZEM_ALWAYS_INLINE static __m256i PackUnsigned(const Ints* v, int zero_point) {
@@ -50,8 +57,9 @@ struct Bytes8 {
     return _mm256_packs_epi16(_mm256_packs_epi32(__m256i(v[0]), __m256i(v[1])),
                               _mm256_packs_epi32(__m256i(v[2]), __m256i(v[3])));
   }
-  ZEM_ALWAYS_INLINE static __m256i AtLeast(__m256i codes, int8_t least) {
-    return _mm256_max_epi8(codes, _mm256_set1_epi8(least));
+  ZEM_ALWAYS_INLINE static __m256i Within(__m256i codes, const CodeLimits& limits) {
+    return _mm256_max_epi8(_mm256_min_epi8(codes, _mm256_set1_epi8(limits.most)),
+                           _mm256_set1_epi8(limits.least));
   }
   // Of packed codes: all of v[0], then all of v[1] and so on.
   ZEM_ALWAYS_INLINE static __m256i ByVector(__m256i v) {
@@ -150,10 +158,10 @@ ZEM_ALWAYS_INLINE typename I::Ints Spread(const void* four_bytes) {
 // As RoundWithin, of sums x out_scale / scales. Packing limits it from below.
 template <class I>
 ZEM_ALWAYS_INLINE typename I::Ints Int8Codes(typename I::Ints sums, float out_scale,
-                                             typename I::Floats scales, float most = 127) {
+                                             typename I::Floats scales) {
   using Ints = typename I::Ints;
   using Floats = typename I::Floats;
-  const Floats x = I::AtMost(I::ToFloats(sums) * out_scale / scales, most);
+  const Floats x = I::AtMost(I::ToFloats(sums) * out_scale / scales, 127);
   return I::Truncate(x + Floats((Ints(x) & INT32_MIN) | Ints(Floats{} + 0.49999997f)));
 }
 

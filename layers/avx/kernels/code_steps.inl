@@ -22,26 +22,58 @@ struct Addend {
 
 // A row of an int8 input as floats: whole eights by the reciprocal, the rest by division.
 struct FloatRow {
-  FloatRow(const int8_t* codes, bool repeated, float scale, int64_t width)
-      : codes(codes), step(!repeated), eights(width / 8 * 8), scale(scale), reciprocal(1 / scale) {}
+  FloatRow(bool repeated, float scale, int64_t width)
+      : repeated(repeated),
+        ends_in_eights(width % 8 == 0),
+        eights(width / 8 * 8),
+        scale(scale),
+        reciprocal(1 / scale) {}
+
+  ZEM_ALWAYS_INLINE FloatRow Of(const int8_t* row) const {
+    FloatRow result = *this;
+    result.codes = row;
+    if (repeated) result.value = *row / scale;
+    return result;
+  }
 
   template <class I>
   ZEM_ALWAYS_INLINE typename I::Floats VectorAt(int64_t i) const {
-    if (!step) return typename I::Floats{} + codes[0] / scale;
+    if (repeated) return typename I::Floats{} + value;
     return I::ToFloats(I::Widen(codes + i)) * reciprocal;
   }
   // Where the row may end within the vector.
   template <class I>
   ZEM_ALWAYS_INLINE typename I::Floats LastAt(int64_t i) const {
-    if (!step) return typename I::Floats{} + codes[0] / scale;
+    if (repeated) return typename I::Floats{} + value;
     const typename I::Floats values = I::ToFloats(I::Widen(codes + i));
     const int left = static_cast<int>(eights - i);
     return I::Lanes() < left ? values * reciprocal : values / scale;
   }
+  template <class I>
+  ZEM_ALWAYS_INLINE typename I::Floats Gather(typename I::Ints at) const {
+    const typename I::Floats values = I::ToFloats(I::GatherWords(codes, at) << 24 >> 24);
+    return at < static_cast<int>(eights) ? values * reciprocal : values / scale;
+  }
 
-  const int8_t* codes;
-  int64_t step, eights;
+  const int8_t* codes = nullptr;
+  bool repeated, ends_in_eights;
+  int64_t eights;
   float scale, reciprocal;
+  float value = 0;  // of the first code
+};
+
+// A row that is there as floats.
+struct ReadyRow {
+  template <class I>
+  ZEM_ALWAYS_INLINE typename I::Floats VectorAt(int64_t i) const {
+    return I::LoadFloats(values + i);
+  }
+  template <class I>
+  ZEM_ALWAYS_INLINE typename I::Floats LastAt(int64_t i) const {
+    return I::LoadFloats(values + i);
+  }
+
+  const float* values;
 };
 
 template <class I>
@@ -63,9 +95,9 @@ struct CodeSteps {
     }
   }
 
-  template <class Formula>
-  ZEM_ALWAYS_INLINE static void CombineRow(const FloatRow& a, const FloatRow& b, int8_t* out,
-                                           int64_t width, float scale, const Formula& formula) {
+  template <class Row, class Formula>
+  ZEM_ALWAYS_INLINE static void CombineRow(const Row& a, const Row& b, int8_t* out, int64_t width,
+                                           float scale, const Formula& formula) {
     int64_t i = 0;
     const auto store = [&](auto vectors) __attribute__((always_inline)) {
       Ints rounded[4] = {};
@@ -97,28 +129,115 @@ struct CodeSteps {
     }
   }
 
-  static void Combine(const CodeFormula& formula, const ZEMBuffInt8Proxy& a,
+  static void Combine(const CodeFormula& given, const ZEMBuffInt8Proxy& a,
                       const ZEMBuffInt8Proxy& b, const ZEMBuffInt8Proxy& out, Band rows) {
+    const CodeFormula formula = given;  // stores of bytes could change it
     const float first = formula.factors[0], second = formula.factors[1];
-    const auto row = [&](const ZEMBuffInt8Proxy& in, int which, int64_t n, int64_t c, int64_t y) {
-      const int8_t* codes = in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
-                            (in.h > 1 ? y * in.row_stride : 0);
-      return FloatRow(codes, in.w < out.w, formula.scales[which], in.w);
+    const FloatRow from_a(a.w < out.w, formula.scales[0], a.w);
+    const FloatRow from_b(b.w < out.w, formula.scales[1], b.w);
+    const auto codes = [](const ZEMBuffInt8Proxy& in, int64_t n, int64_t c, int64_t y) {
+      return in.data + n * in.batch_stride + (in.c > 1 ? c * in.plane_stride : 0) +
+             (in.h > 1 ? y * in.row_stride : 0);
     };
+    // Rows that follow each other without an end to round otherwise are one.
+    const auto joins = [&](const ZEMBuffInt8Proxy& view) {
+      return (view.h == out.h && view.w == out.w && view.row_stride == out.w) ||
+             (view.h == 1 && view.w == 1);
+    };
+    const bool joined = out.w % 16 == 0 && joins(a) && joins(b) && joins(out);
+    const int64_t at_once = joined ? rows.size() : 1, width = at_once * out.w;
     for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
       const int64_t n = plane / out.c, c = plane % out.c;
-      for (int64_t y = rows.first; y < rows.end; ++y) {
-        const FloatRow x = row(a, 0, n, c, y), z = row(b, 1, n, c, y);
+      for (int64_t y = rows.first; y < rows.end; y += at_once) {
+        const FloatRow x = from_a.Of(codes(a, n, c, y)), z = from_b.Of(codes(b, n, c, y));
         int8_t* to = out.data + n * out.batch_stride + c * out.plane_stride + y * out.row_stride;
         if (formula.type == CodeFormula::kProduct) {
-          CombineRow(x, z, to, out.w, formula.out_scale, [=](auto x, auto z) { return x * z; });
+          CombineRow(x, z, to, width, formula.out_scale, [=](auto x, auto z) { return x * z; });
+        } else if (formula.type == CodeFormula::kSum && first == 1 && second == 1) {
+          CombineRow(x, z, to, width, formula.out_scale, [=](auto x, auto z) { return z + x; });
         } else if (formula.type == CodeFormula::kSum) {
-          CombineRow(x, z, to, out.w, formula.out_scale,
+          CombineRow(x, z, to, width, formula.out_scale,
                      [=](auto x, auto z) { return second * z + first * x; });
         } else {
-          CombineRow(x, z, to, out.w, formula.out_scale,
+          CombineRow(x, z, to, width, formula.out_scale,
                      [=](auto x, auto z) { return x > z ? x : z; });
         }
+      }
+    }
+  }
+
+  // kLanes columns of an enlarged row: where their neighbours lie, and how much these weigh. Places
+  // count from that of the first column's, unless they reach too far for a permutation.
+  struct Columns {
+    Ints first, second;
+    Floats part, rest;
+  };
+
+  static bool ReachesFar(const EnlargedAxis& columns, int64_t width) {
+    for (int64_t x = 0; x < width; x += kLanes) {
+      if (columns.first[x + kLanes - 1] + 1 - columns.first[x] >= kLanes) return true;
+    }
+    return false;
+  }
+
+  template <bool kFar>
+  static void WidenRow(const FloatRow& codes, const int32_t* starts, const Columns* columns,
+                       int64_t count, float* wide) {
+    for (int64_t i = 0; i < count; ++i) {
+      const Columns& at = columns[i];
+      Floats left, right;
+      if constexpr (kFar) {
+        left = codes.template Gather<I>(at.first);
+        right = codes.template Gather<I>(at.second);
+      } else {
+        const int64_t start = starts[i * kLanes];
+        const Floats values = codes.ends_in_eights || start + kLanes <= codes.eights
+                                  ? codes.template VectorAt<I>(start)
+                                  : codes.template LastAt<I>(start);
+        left = I::Pick(values, at.first);
+        right = I::Pick(values, at.second);
+      }
+      I::Store(wide + i * kLanes, Bytes(at.part * right + at.rest * left));
+    }
+  }
+
+  static void Enlarge(const CodeEnlargement& given, const ZEMBuffInt8Proxy& in,
+                      const ZEMBuffInt8Proxy& out, Band rows) {
+    const CodeEnlargement job = given;
+    const int64_t count = (out.w + kLanes - 1) / kLanes;
+    const int last = in.w - 1;
+    const bool far = ReachesFar(job.columns, out.w);
+    auto* const columns = reinterpret_cast<Columns*>(job.scratch);
+    for (int64_t i = 0; i < count; ++i) {
+      const int32_t* const first = job.columns.first + i * kLanes;
+      const Ints place = I::Load(first), next = place + 1;
+      const int start = far ? 0 : *first;
+      const Floats part = I::LoadFloats(job.columns.part + i * kLanes);
+      columns[i] = {place - start, (next < last ? next : Ints{} + last) - start, part, 1 - part};
+    }
+    float* const wide = reinterpret_cast<float*>(columns + count);
+    const FloatRow codes(false, job.in_scale, in.w);
+    for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
+      const int64_t n = plane / out.c, c = plane % out.c;
+      const int8_t* from = in.data + n * in.batch_stride + c * in.plane_stride;
+      int8_t* to = out.data + n * out.batch_stride + c * out.plane_stride;
+      int held[2] = {-1, -1};  // neighbouring input rows never share a slot
+      const auto widened = [&](int y) {
+        float* const row = wide + (y & 1) * count * kLanes;
+        if (held[y & 1] != y) {
+          (far ? WidenRow<true> : WidenRow<false>)(codes.Of(from + y * in.row_stride),
+                                                   job.columns.first, columns, count, row);
+        }
+        held[y & 1] = y;
+        return ReadyRow{row};
+      };
+      for (int64_t y = rows.first; y < rows.end; ++y) {
+        const int first = job.rows.first[y];
+        const ReadyRow upper = widened(first);
+        const ReadyRow lower = widened(first + 1 < in.h ? first + 1 : first);
+        const float part = job.rows.part[y], rest = 1 - part;
+        CombineRow(upper, lower, to + y * out.row_stride, out.w, job.out_scale,
+                   [=](auto upper, auto lower) { return part * lower + rest * upper; });
       }
     }
   }
@@ -175,7 +294,7 @@ struct CodeSteps {
     }
   }
 
-  static constexpr CodeStepKernels kKernels = {LookUp, Combine, Add};
+  static constexpr CodeStepKernels kKernels = {LookUp, Combine, Enlarge, Add};
 };
 
 }  // namespace

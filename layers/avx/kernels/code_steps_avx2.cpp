@@ -9,6 +9,13 @@ namespace zem {
 namespace {
 
 struct Steps8 : Bytes8 {
+  ZEM_ALWAYS_INLINE static Floats Pick(Floats values, Ints at) {
+    return _mm256_permutevar8x32_ps(values, __m256i(at));
+  }
+  ZEM_ALWAYS_INLINE static Ints GatherWords(const int8_t* from, Ints at) {
+    return Ints(_mm256_i32gather_epi32(reinterpret_cast<const int*>(from), __m256i(at), 1));
+  }
+
   // A shuffle looks up 16 codes, and gives 0 for negative places. So what the table changes from
   // one 16 to the next is added wherever a code lies beyond, first for codes from 0 on, then from
   // -128 on.

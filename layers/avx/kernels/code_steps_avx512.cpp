@@ -10,6 +10,13 @@ namespace zem {
 namespace {
 
 struct Steps16 : Bytes16 {
+  ZEM_ALWAYS_INLINE static Floats Pick(Floats values, Ints at) {
+    return _mm512_permutexvar_ps(__m512i(at), values);
+  }
+  ZEM_ALWAYS_INLINE static Ints GatherWords(const int8_t* from, Ints at) {
+    return Ints(_mm512_i32gather_epi32(__m512i(at), from, 1));
+  }
+
   class Table {
    public:
     explicit Table(const int8_t* codes) {

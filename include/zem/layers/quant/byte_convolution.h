@@ -33,7 +33,8 @@ class ByteConvolution {
     const int8_t* codes;  // in the order of the weights file
     const int32_t* bias;
     const float* scales;
-    int zero_point;  // of a uint8 input; kInt8 for int8
+    int zero_point;          // of a uint8 input; kInt8 for int8
+    float output_scale = 0;  // of int8
   };
   static constexpr int kInt8 = -1;
 
@@ -46,7 +47,7 @@ class ByteConvolution {
   // which may be null, map the codes of rows that have just been written. Unless `before` is null,
   // the input isn't written yet, and the layer is one that takes_rows().
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
-           const ZEMBuffInt8Proxy& out, float output_scale, const std::vector<CodeTable>* tables,
+           const ZEMBuffInt8Proxy& out, const std::vector<CodeTable>* tables,
            const CodeRows* before);
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffNhwc4UInt8Proxy& in,
            const ZEMBuffNhwc4UInt8Proxy& out, int32_t least_sum);
@@ -55,14 +56,15 @@ class ByteConvolution {
   // In place of an int8 run: null unless planes are convolved one by one, so that the next layer
   // can have any rows computed while it reads them.
   const CodeRows* LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
-                            const ZEMBuffInt8Proxy& out, float output_scale,
-                            const std::vector<CodeTable>* tables, const CodeRows* before);
+                            const ZEMBuffInt8Proxy& out, const std::vector<CodeTable>* tables,
+                            const CodeRows* before);
 
  private:
   struct Strips;
   class Planes;
 
   void PackPanels(const Source& source);
+  void FindFactors(const Source& source);
   void FindBorderErrors(const Source& source);
   // The block's fields that don't depend on the strip.
   ByteBlock BlockOf(const ZEMConvolution& layer, const ZEMBuffProxy& out, int64_t column,
@@ -71,13 +73,16 @@ class ByteConvolution {
                            const ByteBlock& strip, int32_t* bias) const;
 
   std::unique_ptr<Planes> planes_;
-  const ByteConvKernels* kernels_ = nullptr;  // that the rest was made for
-  int fours_ = 0;                             // of input channels
+  // That the rest was made for.
+  const ByteConvKernels* kernels_ = nullptr;
+  float output_scale_ = 0;
+  int fours_ = 0;  // of input channels
   LargeVector<int8_t> weight_packed_;
   std::vector<int> order_;  // of the steps of each tile
   std::vector<int> exact_;
   std::vector<int32_t> bias_adjusted_;
   std::vector<float> scales_;
+  std::vector<float> factors_;
   // For each place of the kernel, what a bias must gain where that place lies in the border: there
   // a zero point above 128 can saturate pairs. Empty where it never does.
   std::vector<int32_t> border_errors_;

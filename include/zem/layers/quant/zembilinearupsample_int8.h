@@ -5,21 +5,21 @@
 
 namespace zem {
 
-struct BilinearTables;
-
-// Computes in floats, with AVX2 in those of one channel at a time.
+// Computes in floats, with AVX2 in those of a few rows at a time.
 class ZEM_API ZEMBilinearUpsampleINT8 : public Int8Form<ZEMBilinearUpsample> {
  public:
-  ZEMBilinearUpsampleINT8();
-  ~ZEMBilinearUpsampleINT8() override;
-
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
 
  private:
   void ComputeChannels(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in, const ZEMBuffInt8Proxy& out);
 
-  std::unique_ptr<BilinearTables> tables_;
+  // Where those of the output lie between those of the input.
+  struct Lines {
+    std::vector<int32_t> first;
+    std::vector<float> part;
+  };
+  Lines rows_, columns_;
 };
 
 }  // namespace zem

@@ -96,9 +96,9 @@ class ZEM_API CodeTable {
   bool only_limits_ = false;
 };
 
-// One table serves all channels, else each has its own. In place both views are the same. The rows'
-// padding is mapped along.
+// One table serves all channels, else each has its own; the views' first is number `channel`. In
+// place both views are the same. The rows' padding is mapped along.
 ZEM_API void MapCodes(const std::vector<CodeTable>& tables, const ZEMBuffInt8Proxy& in,
-                      const ZEMBuffInt8Proxy& out);
+                      const ZEMBuffInt8Proxy& out, int channel = 0);
 
 }  // namespace zem
