@@ -452,11 +452,11 @@ TEST_F(AvxMerging, EveryBandAddsItsOwnPlaces) {
 // On small planes threads take output channels, whose scales and slopes go with them.
 TEST_F(AvxMerging, ThreadsThatShareChannelsUseTheirScalesAndSlopes) {
   constexpr int kInputs = 64;
-  for (const int c : {49, 70}) {
+  for (const auto& [c, stride] : {std::pair{49, 2}, {70, 2}, {64, 1}}) {
     for (const int width : {5, 19}) {  // lanes are channels, then columns
       Net merged{"Input in 0 1 in\n", {"in"}, {}, "", ZEMRUNNINGMODE_AVX, true}, apart = merged;
       std::string from = "in";
-      for (const Piece& piece : {Conv(kInputs, c, 3, 2), Norm(c), Scale(c, true), Slopes(c)}) {
+      for (const Piece& piece : {Conv(kInputs, c, 3, stride), Norm(c), Scale(c, true), Slopes(c)}) {
         const std::string line = piece.type + " " + piece.type + " 1 1 " + from + " " + piece.type;
         merged.text += line + " " + piece.params + "\n";
         merged.weights += piece.weights;

@@ -47,7 +47,7 @@ struct ConvForms {
 
   Source source;
   std::vector<float> bias;
-  LargeVector<float> rows, strips, narrow, tiles[2];
+  LargeVector<float> rows, strips, narrow, tiles[3];
   std::vector<float> zeros;     // a row outside the picture
   std::vector<int64_t> places;  // of a strip's taps
 

@@ -34,7 +34,15 @@ bool MakesWeights(int tile, int tiles, int inputs, int outputs) {
          PackedSize(outputs, inputs) * tile * tile >= kLeastFloats;
 }
 
-// 6 or 8, or 0 where another way is faster.
+// Whether tiles of 4 are worth their products, which are more. They fill all lanes on any plane,
+// and have fewer weights. Measured for 15 sizes of planes with 16 to 256 channels.
+bool FasterInSmallTiles(int tile, int kernel, const ZEMBuffFp32Proxy& out) {
+  const int64_t products = int64_t{16} * ((out.h + 1) / 2) * ((out.w + 1) / 2);
+  return kernel == 3 && out.c % kChannelStep == 0 &&
+         products <= 1.3 * TileCost(tile, kernel, out.h, out.w);
+}
+
+// 4, 6 or 8, or 0 where another way is faster.
 int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
   const int kernel = g.kernel_w;
   if (g.group != 1 || g.kernel_h != kernel || (kernel != 3 && kernel != 5) || g.stride_w != 1 ||
@@ -43,7 +51,48 @@ int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
     return 0;
   }
   const int tile = TileCost(6, kernel, out.h, out.w) < TileCost(8, kernel, out.h, out.w) ? 6 : 8;
-  return TilesBeatDirect(tile, kernel, out.h, out.w) ? tile : 0;
+  if (!TilesBeatDirect(tile, kernel, out.h, out.w)) return 0;
+  return FasterInSmallTiles(tile, kernel, out) ? 4 : tile;
+}
+
+const float* PackedWeights(const ConvAVXState& state, int tile, int inputs, int outputs) {
+  LargeVector<float>& weights = state.forms->tiles[tile / 2 - 2];
+  if (weights.empty()) {
+    const float* const unpacked = state.weight();
+    weights.resize(tile * tile * PackedSize(outputs, inputs));
+    state.kernels().tiles(tile, state.kernel_w).pack(unpacked, outputs, inputs, weights.data());
+  }
+  return weights.data();
+}
+
+// Bands take rows of tiles, or output channels where there are so many weights that reading them
+// takes longest.
+void ConvInSmallTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
+                      const ConvAVXState& state) {
+  constexpr int kManyWeights = 1 << 20, kStrip = 32, kOutputs = 32;
+  const TileKernels& filter = state.kernels().tiles(4, 3);
+  ConvJob whole = state.Job(in, 0, 0, out);
+  whole.weights = PackedWeights(state, 4, in.c, out.c);
+  const int rows = (out.h + 1) / 2, across = filter.tiles(whole) / rows;
+  const int64_t weights = int64_t{16} * in.c * out.c;
+  const int bands = BandsFor(1.0 / 8 * weights * rows * across * out.n, state.thread_num);
+  const bool by_outputs = weights >= kManyWeights && out.c / kOutputs >= bands;
+  const int most = by_outputs ? rows : (rows + bands - 1) / bands;
+  const int strips = (most * across + kStrip - 1) / kStrip;
+  const ScratchPieces scratch = state.rt->GetSharedWorkSpace(
+      bands, filter.scratch(whole, (most + strips - 1) / strips * across));
+  ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
+    const Band all{0, out.c}, own = by_outputs ? Band{0, rows} : PartOf({0, rows}, 1, band, bands);
+    const Band strip = PartOf(own, 1, piece % strips, strips);
+    if (strip.size() == 0) return;
+    ConvJob job = whole;
+    job.in.data = in.plane(piece / strips, 0);
+    job.out.data = out.plane(piece / strips, 0);
+    filter.run(job,
+               {{strip.first * across, strip.end * across},
+                by_outputs ? PartOf(all, kOutputs, band, bands) : all},
+               scratch[worker]);
+  });
 }
 
 }  // namespace
@@ -58,17 +107,13 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                  const ConvAVXState& state) {
   const int tile = TileSize(state, in.c, out);
   if (tile == 0) return ConvInRows(in, out, state);
+  if (tile == 4) return ConvInSmallTiles(in, out, state);
   const ConvKernels& kernels = state.kernels();
   const TileKernels& filter = kernels.tiles(tile, state.kernel_w);
   ConvJob whole = state.Job(in, 0, 0, out);
   const int tiles = filter.tiles(whole);
   const bool makes_weights = out.n == 1 && MakesWeights(tile, tiles, in.c, out.c);
-  LargeVector<float>& weights = state.forms->tiles[tile == 8];
-  if (weights.empty() && !makes_weights) {
-    weights.resize(tile * tile * PackedSize(out.c, in.c));
-    filter.pack(state.weight(), out.c, in.c, weights.data());
-  }
-  whole.weights = makes_weights ? nullptr : weights.data();
+  whole.weights = makes_weights ? nullptr : PackedWeights(state, tile, in.c, out.c);
   const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);
   const double work = 1.0 / 8 * tile * tile * tiles * out.n * products;

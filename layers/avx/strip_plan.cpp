@@ -1,6 +1,8 @@
 #include "layers/avx/strip_plan.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 #include "layers/avx/conv_state.h"
 
@@ -21,8 +23,19 @@ StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int6
     ReadInPlace(job, narrow, most);
   else
     PackStrips(job, narrow, most);
-  places.resize(layout.taps);
-  FindPlaces(job, places.data());
+  // Finding thousands of places takes its time, and the threads have the last run's in their
+  // caches. What those were found for stands behind them.
+  const std::array<int64_t, 9> sizes = {layout.run,   layout.pitch, layout.plane,
+                                        job.kernel_h, job.kernel_w, job.stride_h,
+                                        job.stride_w, job.dilate_y, job.dilate_x};
+  const size_t taps = layout.taps;
+  if (places.size() != taps + sizes.size() ||
+      !std::ranges::equal(sizes, std::span(places).subspan(taps))) {
+    places.resize(taps + sizes.size());
+    FindPlaces(job, places.data());
+    std::ranges::copy(sizes, places.begin() + taps);
+  }
+  layout.places = places.data();
 }
 
 StripPlan::StripPlan(const ConvJob& job, int most, int64_t* places) {
@@ -63,7 +76,7 @@ void StripPlan::FindPlaces(const ConvJob& job, int64_t* place) {
       *place++ = run * layout.run + dy / job.stride_h * layout.pitch + dx / job.stride_w;
     }
   }
-  // Every run looks for them anew: dividing for each channel would take its time.
+  // Dividing for each channel would take its time.
   const int elements = job.kernel_h * job.kernel_w;
   for (int64_t c = 1; c < job.in.c / job.group; ++c) {
     for (int i = 0; i < elements; ++i) *place++ = layout.places[i] + c * layout.plane;

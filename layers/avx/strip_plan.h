@@ -13,7 +13,7 @@ struct StripPlan {
   StripLayout layout = {};
 
   // For strips of at most `most` rows. A layout for narrow outputs needs no flat rows. The layout
-  // points into `places`.
+  // points into `places`, which the next run may find as they are.
   StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places);
   // For an input that isn't planes, and is always packed. `places` has room for all taps.
   StripPlan(const ConvJob& job, int most, int64_t* places);

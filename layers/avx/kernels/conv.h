@@ -66,6 +66,7 @@ struct StripLayout {
   const int64_t* places;  // of all taps
 };
 
+// Tiles of 4 take whole rows of them, and outputs from a multiple of 32 on.
 struct TileRange {
   Band tiles;
   Band outputs;  // channels, from a multiple of 8 on

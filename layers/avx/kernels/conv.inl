@@ -3,8 +3,8 @@
 #include "layers/avx/kernels/conv_narrow.inl"
 #include "layers/avx/kernels/conv_points.inl"
 #include "layers/avx/kernels/conv_pooling.inl"
+#include "layers/avx/kernels/conv_small.inl"
 #include "layers/avx/kernels/conv_strips.inl"
-#include "layers/avx/kernels/conv_tiles.inl"
 
 namespace zem {
 namespace {

@@ -360,11 +360,5 @@ struct TileFilter {
   static constexpr TileKernels kKernels = {Tiles, PackKernels, Scratch, Run};
 };
 
-template <class I>
-const TileKernels& FindTileKernels(int tile, int kernel) {
-  if (kernel == 3) return tile == 6 ? TileFilter<I, 6, 3>::kKernels : TileFilter<I, 8, 3>::kKernels;
-  return tile == 6 ? TileFilter<I, 6, 5>::kKernels : TileFilter<I, 8, 5>::kKernels;
-}
-
 }  // namespace
 }  // namespace zem

@@ -10,6 +10,11 @@ namespace {
 template <int T>
 struct TilePoints;
 template <>
+struct TilePoints<4> {
+  static constexpr double at[] = {0, 1, -1};
+  static constexpr double factor[] = {1, 0.5, 0.5};
+};
+template <>
 struct TilePoints<6> {
   static constexpr double at[] = {0, 1, -1, 2, -2};
   static constexpr double factor[] = {0.25, -1. / 6, -1. / 6, 1. / 24, 1. / 24};
@@ -54,6 +59,17 @@ void KernelsIntoTile(const __m256 (&kernels)[K * K], __m256 (&points)[T * T]) {
 }
 
 template <class I>
+ZEM_ALWAYS_INLINE void IntoTile(typename I::V (&x)[4]) {
+  using V = typename I::V;
+  const V first = I::Sub(x[0], x[2]), last = I::Sub(x[3], x[1]);
+  const V sum = I::Add(x[1], x[2]), difference = I::Sub(x[2], x[1]);
+  x[0] = first;
+  x[1] = sum;
+  x[2] = difference;
+  x[3] = last;
+}
+
+template <class I>
 ZEM_ALWAYS_INLINE void IntoTile(typename I::V (&x)[6]) {
   using V = typename I::V;
   const V first = I::MulAdd(I::Set(4), x[0], I::MulSub(I::Set(5), x[2], x[4]));
@@ -92,6 +108,12 @@ ZEM_ALWAYS_INLINE void IntoTile(typename I::V (&x)[8]) {
 }
 
 // M outputs from the products at the points.
+template <class I>
+ZEM_ALWAYS_INLINE void OutOfTile(const typename I::V (&x)[4], typename I::V (&y)[2]) {
+  y[0] = I::Add(x[0], I::Add(x[1], x[2]));
+  y[1] = I::Add(x[3], I::Sub(x[1], x[2]));
+}
+
 template <class I, int M>
 ZEM_ALWAYS_INLINE void OutOfTile(const typename I::V (&x)[6], typename I::V (&y)[M]) {
   using V = typename I::V;
