@@ -315,8 +315,8 @@ TEST_F(AvxConvolution, LargeStridesNeedNoLargeScratch) {
     if (!IsModest(g)) continue;
     const ZEMBuffFp32Proxy in = {{1, 1, 512, 512}, 8, 512 * 512, 512 * 512, 512, nullptr};
     const ZEMBuffFp32Proxy out = {{1, 1, 1, 1}, 8, 8, 8, 8, nullptr};
-    std::vector<int64_t> places;
-    EXPECT_LT(StripPlan({g, in, out, 0, nullptr, nullptr, {}}, false, 1, places).scratch, 1 << 18);
+    TapPlaces taps;
+    EXPECT_LT(StripPlan({g, in, out, 0, nullptr, nullptr, {}}, false, 1, taps).scratch, 1 << 18);
   }
 }
 

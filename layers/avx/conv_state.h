@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "layers/avx/kernels/conv.h"
+#include "layers/avx/strip_plan.h"
 #include "zem/core/large_vector.h"
 
 namespace zem {
@@ -49,7 +49,7 @@ struct ConvForms {
   std::vector<float> bias;
   LargeVector<float> rows, strips, narrow, tiles[3];
   std::vector<float> zeros;     // a row outside the picture
-  std::vector<int64_t> places;  // of a strip's taps
+  TapPlaces taps;
 
  private:
   int64_t weight_count() const;

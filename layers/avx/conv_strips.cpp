@@ -28,7 +28,7 @@ ConvStrips::ConvStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
     : in_(in),
       state_(state),
       narrow_(out.w < 8 && out.c / state.group >= 8),
-      plan_(state.Job(in, 0, 0, out), narrow_, most, state.forms->places) {
+      plan_(state.Job(in, 0, 0, out), narrow_, most, state.forms->taps) {
   const auto form = narrow_ ? &ConvForms::narrow : &ConvForms::strips;
   if (!(state.forms->*form).empty()) return;
   const ConvKernels& kernels = state.kernels();

@@ -1,8 +1,6 @@
 #include "layers/avx/strip_plan.h"
 
 #include <algorithm>
-#include <array>
-#include <span>
 
 #include "layers/avx/conv_state.h"
 
@@ -13,7 +11,7 @@ constexpr int64_t kStripFloats = 128 * 1024;  // half of a 1 MB cache
 
 }  // namespace
 
-StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int64_t>& places) {
+StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, TapPlaces& taps) {
   layout.taps = job.in.c / job.group * job.kernel_h * job.kernel_w;
   const bool bordered = job.pad_x > 0 || job.pad_y > 0 ||
                         job.out.w + (job.kernel_w - 1) * job.dilate_x > job.in.w ||
@@ -23,19 +21,12 @@ StripPlan::StripPlan(const ConvJob& job, bool narrow, int most, std::vector<int6
     ReadInPlace(job, narrow, most);
   else
     PackStrips(job, narrow, most);
-  // Finding thousands of places takes its time, and the threads have the last run's in their
-  // caches. What those were found for stands behind them.
-  const std::array<int64_t, 9> sizes = {layout.run,   layout.pitch, layout.plane,
-                                        job.kernel_h, job.kernel_w, job.stride_h,
-                                        job.stride_w, job.dilate_y, job.dilate_x};
-  const size_t taps = layout.taps;
-  if (places.size() != taps + sizes.size() ||
-      !std::ranges::equal(sizes, std::span(places).subspan(taps))) {
-    places.resize(taps + sizes.size());
-    FindPlaces(job, places.data());
-    std::ranges::copy(sizes, places.begin() + taps);
+  if (taps.geometry != job || taps.run != layout.run || taps.pitch != layout.pitch ||
+      taps.plane != layout.plane || std::ssize(taps.places) != layout.taps) {
+    taps = {job, layout.run, layout.pitch, layout.plane, std::vector<int64_t>(layout.taps)};
+    FindPlaces(job, taps.places.data());
   }
-  layout.places = places.data();
+  layout.places = taps.places.data();
 }
 
 StripPlan::StripPlan(const ConvJob& job, int most, int64_t* places) {

@@ -77,7 +77,8 @@ void ZEMConvolutionWtsInt8ActFp32::ComputeAvx(ZEMRTResource& rt, const ZEMBuffFp
   // Every band expands the weights for itself.
   const int bands = BandsFor(row / 8.0 * out.n * out.batch_stride,
                              out.h / 4 < default_thread_cnt_ ? 1 : default_thread_cnt_);
-  const StripPlan plan(one_group, false, (out.h + bands - 1) / bands, places_);
+  if (!taps_) taps_ = std::make_shared<TapPlaces>();
+  const StripPlan plan(one_group, false, (out.h + bands - 1) / bands, *taps_);
   const int64_t weights = RoundUp(kExpanded * row, 16);
   const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, weights + plan.scratch);
   const int per_group = out.c / group_;

@@ -5,6 +5,8 @@
 
 namespace zem {
 
+struct TapPlaces;
+
 // Floats in and out; the weights stay int8 codes, with a factor for each output channel.
 class ZEM_API ZEMConvolutionWtsInt8ActFp32 : public ZEMConvolution {
  public:
@@ -27,7 +29,7 @@ class ZEM_API ZEMConvolutionWtsInt8ActFp32 : public ZEMConvolution {
   // The same bits by the AVX convolution's dense kernel, which multiplies and adds apart.
   void ComputeAvx(ZEMRTResource& rt, const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out);
 
-  std::vector<int64_t> places_;  // of a strip's taps
+  std::shared_ptr<TapPlaces> taps_;
 };
 
 }  // namespace zem
