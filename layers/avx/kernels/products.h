@@ -123,8 +123,8 @@ ZEM_ALWAYS_INLINE void Finish(const Target& to, typename I::V (&sums)[O][N]) {
   }
 }
 
-template <class I, int O, int N, class Source>
-[[gnu::noinline]] void Products(int products, const float* w, Source in, const Target& to) {
+template <class I, int O, int N, class Source, class To>
+[[gnu::noinline]] void Products(int products, const float* w, Source in, const To& to) {
   typename I::V sums[O][N];
 #pragma GCC unroll 16
   for (int o = 0; o < O; ++o) {
@@ -173,18 +173,22 @@ void Pack(const float* weights, int outputs, int products, float* packed) {
   }
 }
 
-// One block of outputs for as many columns as there are, or as the registers hold.
+// One block of outputs for N vectors of columns.
+template <class I, int N, class Source, class To>
+ZEM_ALWAYS_INLINE void BlockOf(int width, int products, const float* w, Source in, const To& to) {
+  if (width > 4)
+    Products<I, I::kOutputs, N>(products, w, in, to);
+  else if (width == 4)
+    Products<I, 4, N>(products, w, in, to);
+  else
+    Products<I, 1, N>(products, w, in, to);
+}
+
+// And for as many columns as there are, or as the registers hold.
 template <class I, class Source>
 ZEM_ALWAYS_INLINE void Block(int width, int products, const float* w, Source in, const Target& to) {
   const int64_t vectors = (to.columns + I::kLanes - 1) / I::kLanes;
-  WithConstant<I::kVectors>(vectors, [&](auto n) {
-    if (width > 4)
-      Products<I, I::kOutputs, n>(products, w, in, to);
-    else if (width == 4)
-      Products<I, 4, n>(products, w, in, to);
-    else
-      Products<I, 1, n>(products, w, in, to);
-  });
+  WithConstant<I::kVectors>(vectors, [&](auto n) { BlockOf<I, n>(width, products, w, in, to); });
 }
 
 // The same for 4 outputs and more, without bias and last step.
