@@ -510,6 +510,9 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       {480, 12, 9, {{480, 5, 2, true}}},
       {192, 7, 6, {{192, 5, 1, true}, {192, 1, 1}, {192, 3, 2, true}, {136, 1, 1}}, 2},
       {64, 4, 600, {{64, 3, 1, true}, {64, 1, 1, false, true}}},  // rows too long to hand on
+      // Rows of up to 12 columns, moved together where they lie and through scratch memory.
+      {40, 23, 12, {{40, 5, 1, true}, {69, 1, 1}, {600, 1, 1}, {36, 1, 1}}, 2},
+      {900, 10, 10, {{61, 1, 1}}},
       // Long rows, and two in a vector.
       {32, 29, 90, {{32, 5, 1, true}, {32, 3, 1, true}}},
       {256, 77, 7, {{256, 5, 1, true}, {256, 3, 1, true}, {64, 1, 1}}},

@@ -433,7 +433,7 @@ TEST_F(AvxMerging, EveryBandAddsItsOwnPlaces) {
                {Conv(4, 4, 3), 4, 171, 61},           {Conv(16, 16, 3, 1, 16), 16, 171, 61},
                {Conv(16, 16, 5, 1, 16), 16, 171, 61}, {Conv(16, 16, 7), 16, 171, 61},
                {Conv(96, 96, 3), 96, 9, 5},           {Conv(96, 96, 3), 96, 5, 19},
-               {Conv(256, 256, 3), 256, 11, 13}};
+               {Conv(256, 256, 3), 256, 11, 13},      {Conv(44, 44, 1), 44, 25, 11}};
   for (const auto& row : cases) {
     Net merged{"Input in 0 1 in\n", {"in"}, {"relu"}, row.conv.weights, ZEMRUNNINGMODE_AVX, true};
     merged.text += "Convolution conv 1 1 in conv " + row.conv.params +

@@ -47,7 +47,8 @@ ZEMErrorCode_ ZEMgemm_avx(const float* w, const float* x, float* y, int m, int64
     return ZEM_INVALID_ARGUMENT;
   }
   if (!packed) return AddProduct(w, x, y, m, n, k, ldw, ldx, ldy);
-  ConvJob job = packed->state.Job(MatrixView(x, k, n, ldx), 0, 0, MatrixView(y, m, n, ldy));
+  const ZEMBuffFp32Proxy out = packed->planes ? *packed->planes : MatrixView(y, m, n, ldy);
+  ConvJob job = packed->state.Job(MatrixView(x, k, n, ldx), 0, 0, out);
   job.weights = w;
   packed->state.kernels().points(job, packed->in_cache, work);
   return ZEM_OK;

@@ -9,7 +9,8 @@ namespace zem {
 // `work` holds kPointColumns floats for each row of X.
 struct PackedProduct {
   const ConvAVXState& state;
-  bool in_cache = false;  // X has just been made, and needs no work memory
+  bool in_cache = false;  // X has just been made for this, needs no work memory and is overwritten
+  const ZEMBuffFp32Proxy* planes = nullptr;  // if Y's rows are planes of several rows each
 };
 
 // Y += W x X for rows that lie ldw, ldx and ldy floats apart; W is m x k, X is k x n. 2 unless n is

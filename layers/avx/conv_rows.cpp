@@ -83,7 +83,7 @@ void ConvRows::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, flo
     apart = made.plane_stride;
   }
   // Rows follow each other, padding and all, so they are one long row.
-  const PackedProduct packed = {state_, before_ != nullptr};
+  const PackedProduct packed = {state_, before_ != nullptr, &out};
   ZEMgemm_avx(job.weights, from, out.data, out.c, out.h * out.row_stride, in_.c, in_.c, apart,
               out.plane_stride, scratch, &packed);
 }

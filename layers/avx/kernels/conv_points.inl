@@ -4,12 +4,67 @@
 namespace zem {
 namespace {
 
+// Four rows of up to 12 columns, each padded to 16, fill three vectors in place of four when they
+// are moved together.
+struct Twelves : Target {
+  static constexpr int kRows = 4, kPitch = 16, kFloats = kRows * kPitch;
+
+  // It pays from 32 channels on.
+  static bool Fit(const ConvJob& j) {
+    return j.out.row_stride == kPitch && j.out.w <= 12 && j.in.c >= 32 && j.out.c >= 32;
+  }
+};
+
+template <class I, int O>
+ZEM_ALWAYS_INLINE void Finish(const Twelves& to, typename I::V (&sums)[O][3]) {
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+    if (o >= to.outputs) return;
+    float* out = to.data + o * to.plane;
+    typename I::V rows[Twelves::kRows];
+    I::PartTwelves(sums[o], rows);
+    ApplyToChannel<I>(*to.last, to.channel + o, rows, [=, &to](int y) {
+      return I::Load(Beside(*to.last, out) + y * Twelves::kPitch);
+    });
+#pragma GCC unroll 4
+    for (int y = 0; y < Twelves::kRows; ++y) I::Store(out + y * Twelves::kPitch, rows[y]);
+  }
+}
+
+// From column t of the long row on. An input in the cache is moved where it lies.
+template <class I>
+void PointsOfTwelves(const ConvJob& j, int64_t t, float* from, bool in_cache, float* scratch) {
+  float* joined = in_cache ? from : scratch;
+  const int64_t step = in_cache ? j.in.plane_stride : kPanel<I>;
+  for (int c = 0; c < j.in.c; ++c, from += j.in.plane_stride) {
+    typename I::V columns[3];
+    I::JoinTwelves(from, columns);
+    if (!in_cache) {
+#pragma GCC unroll 4
+      for (int y = 0; y < Twelves::kRows; ++y)
+        __builtin_prefetch(from + Twelves::kFloats + y * Twelves::kPitch);
+    }
+#pragma GCC unroll 3
+    for (int v = 0; v < 3; ++v) I::Store(joined + c * step + v * I::kLanes, columns[v]);
+  }
+  for (int o = 0; o < j.out.c; o += I::kOutputs) {
+    const Target to = {
+        j.out.plane(0, o) + t, j.out.plane_stride, kPanel<I>, j.out.c - o, j.bias, &j.last, o};
+    BlockOf<I, 3>(BlockWidth<I>(j.out.c, o), j.in.c, j.weights + int64_t{o} * j.in.c,
+                  Panel{joined, step}, Twelves{to});
+  }
+}
+
 template <class I>
 void Points(const ConvJob& j, bool in_cache, float* scratch) {
   const int64_t columns = j.out.h * j.out.row_stride;
-  const float* from = j.in.data + j.first * j.in.row_stride;
-  int64_t width = kPanel<I>;
-  for (int64_t t = 0; t < columns; t += width) {
+  float* from = j.in.data + j.first * j.in.row_stride;
+  int64_t t = 0;
+  if constexpr (I::kLanes == 16) {
+    for (; Twelves::Fit(j) && columns - t >= Twelves::kFloats; t += Twelves::kFloats)
+      PointsOfTwelves<I>(j, t, from + t, in_cache, scratch);
+  }
+  for (int64_t width = kPanel<I>; t < columns; t += width) {
     // Two vectors twice, and not three and one: a single one waits for the weights.
     constexpr int64_t kTwo = 2 * I::kLanes;
     if (columns - t > kPanel<I> && columns - t <= 2 * kTwo) width = kTwo;

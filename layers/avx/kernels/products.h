@@ -67,8 +67,64 @@ ZEM_ALWAYS_INLINE void Accumulate(int products, Weights w, Source in, typename I
   }
 }
 
-template <class I, int O, int N, class Source>
-[[gnu::noinline]] void Products(int products, const float* w, Source in, const Target& to) {
+// The last of a block's outputs may not exist. They then count as the one before them.
+ZEM_ALWAYS_INLINE int Existing(int o, const Target& to) {
+  return o < to.outputs ? o : to.outputs - 1;
+}
+
+template <class I, int O, int N>
+ZEM_ALWAYS_INLINE void Activate(const Target& to, typename I::V (&sums)[O][N]) {
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+    const int channel = to.channel + Existing(o, to);
+    ActivateLanes<I>(*to.last, sums[o], [=](const float* array) { return I::Set(array[channel]); });
+  }
+}
+
+template <class I, int O, int N>
+ZEM_ALWAYS_INLINE void AddSummands(const Target& to, typename I::V (&sums)[O][N]) {
+  const float* summands = Beside(*to.last, to.data);
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+    const float* from = summands + Existing(o, to) * to.plane;
+#pragma GCC unroll 16
+    for (int v = 0; v < N - 1; ++v) sums[o][v] = I::Add(sums[o][v], I::Load(from + v * I::kLanes));
+    constexpr int kLast = (N - 1) * I::kLanes;
+    sums[o][N - 1] = I::Add(sums[o][N - 1], I::Load(from + kLast, to.columns - kLast));
+  }
+}
+
+// All outputs take each part of the last step together: if every one asked what the step is, that
+// would take a tenth as long as 32 products.
+template <class I, int O, int N>
+ZEM_ALWAYS_INLINE void Finish(const Target& to, typename I::V (&sums)[O][N]) {
+  const LastStep& step = *to.last;
+  if (step.scale_count > 0) {
+#pragma GCC unroll 16
+    for (int o = 0; o < O; ++o) {
+      const int channel = to.channel + Existing(o, to);
+      ScaleLanes<I>(step, sums[o], [=](const float* array) { return I::Set(array[channel]); });
+    }
+  }
+  if (step.summands && !step.adds_last) AddSummands<I>(to, sums);
+  if (step.activation == LastStep::kBounds)
+    Activate<I>(to, sums);
+  else if (step.activation != LastStep::kNone)
+    Activate<I>(to, sums);
+  if (step.summands && step.adds_last) AddSummands<I>(to, sums);
+#pragma GCC unroll 16
+  for (int o = 0; o < O; ++o) {
+    if (o >= to.outputs) return;
+    float* out = to.data + o * to.plane;
+#pragma GCC unroll 16
+    for (int v = 0; v < N - 1; ++v) I::Store(out + v * I::kLanes, sums[o][v]);
+    constexpr int kLast = (N - 1) * I::kLanes;
+    I::Store(out + kLast, sums[o][N - 1], to.columns - kLast);
+  }
+}
+
+template <class I, int O, int N, class Source, class To>
+[[gnu::noinline]] void Products(int products, const float* w, Source in, const To& to) {
   typename I::V sums[O][N];
 #pragma GCC unroll 16
   for (int o = 0; o < O; ++o) {
@@ -76,19 +132,7 @@ template <class I, int O, int N, class Source>
     for (int v = 0; v < N; ++v) sums[o][v] = I::Set(to.bias[to.channel + o]);
   }
   Accumulate<I, O, N>(products, w, in, sums);
-  const int64_t columns = to.columns;
-#pragma GCC unroll 16
-  for (int o = 0; o < O; ++o) {
-    if (o >= to.outputs) return;
-    float* out = to.data + o * to.plane;
-    ApplyToChannel<I>(*to.last, to.channel + o, sums[o], [=, &to](int v) {
-      return I::Load(Beside(*to.last, out) + v * I::kLanes, columns - v * I::kLanes);
-    });
-#pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) {
-      I::StoreFirst(out + v * I::kLanes, sums[o][v], columns - v * I::kLanes);
-    }
-  }
+  Finish<I>(to, sums);
 }
 
 // Without bias and last step, to a panel that has room for everything.
@@ -129,18 +173,22 @@ void Pack(const float* weights, int outputs, int products, float* packed) {
   }
 }
 
-// One block of outputs for as many columns as there are, or as the registers hold.
+// One block of outputs for N vectors of columns.
+template <class I, int N, class Source, class To>
+ZEM_ALWAYS_INLINE void BlockOf(int width, int products, const float* w, Source in, const To& to) {
+  if (width > 4)
+    Products<I, I::kOutputs, N>(products, w, in, to);
+  else if (width == 4)
+    Products<I, 4, N>(products, w, in, to);
+  else
+    Products<I, 1, N>(products, w, in, to);
+}
+
+// And for as many columns as there are, or as the registers hold.
 template <class I, class Source>
 ZEM_ALWAYS_INLINE void Block(int width, int products, const float* w, Source in, const Target& to) {
   const int64_t vectors = (to.columns + I::kLanes - 1) / I::kLanes;
-  WithConstant<I::kVectors>(vectors, [&](auto n) {
-    if (width > 4)
-      Products<I, I::kOutputs, n>(products, w, in, to);
-    else if (width == 4)
-      Products<I, 4, n>(products, w, in, to);
-    else
-      Products<I, 1, n>(products, w, in, to);
-  });
+  WithConstant<I::kVectors>(vectors, [&](auto n) { BlockOf<I, n>(width, products, w, in, to); });
 }
 
 // The same for 4 outputs and more, without bias and last step.

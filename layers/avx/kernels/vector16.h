@@ -63,6 +63,27 @@ struct Vector16 {
     return _mm512_castsi512_ps(
         _mm512_alignr_epi32(_mm512_castps_si512(b), _mm512_castps_si512(a), kBy));
   }
+  // Four rows of 12 columns, which begin 16 floats apart, in three vectors; and the other way
+  // round, with something behind each row.
+  ZEM_ALWAYS_INLINE static void JoinTwelves(const float* p, V (&v)[3]) {
+    const V row[] = {Load(p), Load(p + 16), Load(p + 32), Load(p + 48)};
+    v[0] = Follow<12>(row[0], row[1]);
+    v[1] = Follow<8>(Shifted<4>(row[1], row[1]), row[2]);
+    v[2] = Follow<4>(Shifted<8>(row[2], row[2]), row[3]);
+  }
+  // The first lanes of `a`, then those of `b`.
+  template <int kFrom>
+  ZEM_ALWAYS_INLINE static V Follow(V a, V b) {
+    const __m512i v = _mm512_castps_si512(b);
+    return _mm512_castsi512_ps(_mm512_mask_alignr_epi32(
+        _mm512_castps_si512(a), 0xffff & 0xffff << kFrom, v, v, 16 - kFrom));
+  }
+  ZEM_ALWAYS_INLINE static void PartTwelves(const V (&v)[3], V (&rows)[4]) {
+    rows[0] = v[0];
+    rows[1] = Shifted<12>(v[0], v[1]);
+    rows[2] = Shifted<8>(v[1], v[2]);
+    rows[3] = Shifted<4>(v[2], v[2]);
+  }
   // Two rows of 8 columns. Lanes of row y and the next that lie in a plane of that size.
   using Lanes = __mmask16;
   ZEM_ALWAYS_INLINE static Lanes TwoRows(int y, int width, int height) {
