@@ -107,6 +107,7 @@ ZEM_ALWAYS_INLINE void Finish(const Target& to, typename I::V (&sums)[O][N]) {
     }
   }
   if (step.summands && !step.adds_last) AddSummands<I>(to, sums);
+  // Twice, so that each is compiled without asking for the other.
   if (step.activation == LastStep::kBounds)
     Activate<I>(to, sums);
   else if (step.activation != LastStep::kNone)
