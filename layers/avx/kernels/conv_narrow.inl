@@ -13,18 +13,26 @@ void PackNarrow(const float* weights, int outputs, int products, float* packed) 
   }
 }
 
+// As many places as there are registers for, beside N vectors of outputs.
+template <class I, int N>
+constexpr int kSpots = I::kLanes == 8 ? 3
+                       : N > 2        ? 6
+                                      : 13;
+
 // N vectors of outputs at P places.
 template <class I, int N, int P>
-[[gnu::noinline]] void Spots(const ConvJob& j, const StripLayout& l, const float* const* from,
-                             const float* w, int channel, float* const* to, int outputs) {
+[[gnu::noinline]] void Spots(const float* bias, const StripLayout& l, const float* const* from,
+                             const float* w, float* to) {
   using V = typename I::V;
   V sums[P][N];
-  const float* in[P];
+  // General registers are short. GCC would keep pointers in vector registers, and the way back
+  // takes the multipliers' time.
+  std::conditional_t<(P > 8), const float* volatile, const float*> in[P];
 #pragma GCC unroll 16
   for (int p = 0; p < P; ++p) {
     in[p] = from[p];
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) sums[p][v] = I::Load(j.bias + channel + v * I::kLanes);
+    for (int v = 0; v < N; ++v) sums[p][v] = I::Load(bias + v * I::kLanes);
   }
   const int64_t step = int64_t{l.taps} * I::kLanes;
   for (int t = 0; t < l.taps; ++t) {
@@ -43,26 +51,37 @@ template <class I, int N, int P>
       for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
     }
   }
-  alignas(64) float lanes[N * I::kLanes] = {};
-#pragma GCC unroll 16
-  for (int v = 0; v < N; ++v) {
-    V y[P];
-#pragma GCC unroll 16
-    for (int p = 0; p < P; ++p) y[p] = sums[p][v];
-    ApplyToChannels<I>(j.last, channel + v * I::kLanes, channel + outputs, y, [&](int p) {
-      const float* from = Beside(j.last, to[p]);
-      const int64_t end = Min((v + 1) * I::kLanes, outputs);
-      for (int64_t o = v * I::kLanes; o < end; ++o) lanes[o] = from[o * j.out.plane_stride];
-      return I::Load(lanes + v * I::kLanes);
-    });
-#pragma GCC unroll 16
-    for (int p = 0; p < P; ++p) sums[p][v] = y[p];
-  }
 #pragma GCC unroll 16
   for (int p = 0; p < P; ++p) {
 #pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) I::Store(lanes + v * I::kLanes, sums[p][v]);
-    for (int o = 0; o < outputs; ++o) to[p][o * j.out.plane_stride] = lanes[o];
+    for (int v = 0; v < N; ++v) I::Store(to + (p * N + v) * I::kLanes, sums[p][v]);
+  }
+}
+
+// A row of `outputs` channels, no more than a vector has, whose sums lie `apart` from column to
+// column.
+template <class I>
+void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, int outputs,
+               int y) {
+  using V = typename I::V;
+  float* const out = j.out.row(0, channel, y);
+  const int64_t plane = j.out.plane_stride, last = j.out.w - 1;
+  V columns[8], summands[8];
+#pragma GCC unroll 8
+  for (int x = 0; x < 8; ++x) columns[x] = I::Load(sums + Min(x, last) * apart);
+  if (j.last.summands) {
+    const float* const from = Beside(j.last, out);
+    const auto row = [=](int64_t o) { return _mm256_loadu_ps(from + Min(o, outputs - 1) * plane); };
+#pragma GCC unroll 8
+    for (int o = 0; o < 8; ++o) summands[o] = I::Join(row(o), row(o + 8));
+    Transpose<I>(summands);
+  }
+  ApplyToChannels<I>(j.last, channel, channel + outputs, columns,
+                     [&](int x) { return summands[x]; });
+  Transpose<I>(columns);
+#pragma GCC unroll 16
+  for (int o = 0; o < I::kLanes; ++o) {
+    if (o < outputs) _mm256_storeu_ps(out + o * plane, I::Eight(columns[o % 8], o / 8));
   }
 }
 
@@ -70,25 +89,39 @@ template <class I, int N, int P>
 template <class I, int N>
 void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const float* w,
               int channel, int outputs) {
-  constexpr int kPlaces = I::kLanes == 16 ? 6 : 3;  // as many as there are registers for
-  const int places = j.out.h * j.out.w;
-  for (int first = 0; first < places; first += kPlaces) {
-    const float* in[kPlaces];
-    float* to[kPlaces];
-    const int count = static_cast<int>(Min(kPlaces, places - first));
-    for (int p = 0; p < count; ++p) {
-      const int y = (first + p) / j.out.w, x = (first + p) % j.out.w;
-      in[p] = from + y * l.pitch + x;
-      to[p] = j.out.row(0, channel, y) + x;
+  constexpr int kPlaces = kSpots<I, N>, kWidth = N * I::kLanes;
+  constexpr int kMost = 52;  // places whose sums wait for their rows
+  alignas(64) float sums[kMost * kWidth];
+  const int width = j.out.w, rows = kMost / width;
+  for (int first = 0; first < j.out.h; first += rows) {
+    const int end = Min(first + rows, j.out.h), places = (end - first) * width;
+    const int groups = (places + kPlaces - 1) / kPlaces;
+    const float* row = from + first * l.pitch;
+    int x = 0;
+    for (int g = 0, done = 0; g < groups; ++g) {
+      const float* in[kPlaces];
+      const int count = places * (g + 1) / groups - done;
+      for (int p = 0; p < count; ++p) {
+        in[p] = row + x;
+        if (++x < width) continue;
+        x = 0;
+        row += l.pitch;
+      }
+      WithConstant<kPlaces>(
+          count, [&](auto p) { Spots<I, N, p>(j.bias + channel, l, in, w, sums + done * kWidth); });
+      done += count;
     }
-    WithConstant<kPlaces>(count,
-                          [&](auto p) { Spots<I, N, p>(j, l, in, w, channel, to, outputs); });
+    for (int v = 0; v * I::kLanes < outputs; ++v) {
+      for (int y = first; y < end; ++y) {
+        FinishRow<I>(j, sums + (y - first) * width * kWidth + v * I::kLanes, kWidth,
+                     channel + v * I::kLanes, Min(I::kLanes, outputs - v * I::kLanes), y);
+      }
+    }
   }
 }
 
-template <class I>
-void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
-  constexpr int kVectors = 4;
+template <class I, int kVectors>
+void NarrowIn(const ConvJob& j, const StripLayout& l, float* scratch) {
   const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
   const int vectors = (outputs + I::kLanes - 1) / I::kLanes;
   const int64_t step = int64_t{l.taps} * I::kLanes, end = Min(outputs, j.outputs.end);
@@ -101,6 +134,14 @@ void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
       });
     }
   }
+}
+
+template <class I>
+void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
+  if (j.out.h * j.out.w <= kSpots<I, 4>)
+    NarrowIn<I, 4>(j, l, scratch);
+  else
+    NarrowIn<I, I::kLanes == 8 ? 4 : 2>(j, l, scratch);
 }
 
 }  // namespace
