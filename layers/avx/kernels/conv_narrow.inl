@@ -96,11 +96,12 @@ void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const f
   for (int first = 0; first < j.out.h; first += rows) {
     const int end = Min(first + rows, j.out.h), places = (end - first) * width;
     const int groups = (places + kPlaces - 1) / kPlaces;
+    const int most = I::kLanes == 8 ? kPlaces : (places + groups - 1) / groups;
     const float* row = from + first * l.pitch;
     int x = 0;
-    for (int g = 0, done = 0; g < groups; ++g) {
+    for (int done = 0; done < places; done += most) {
       const float* in[kPlaces];
-      const int count = places * (g + 1) / groups - done;
+      const int count = Min(most, places - done);
       for (int p = 0; p < count; ++p) {
         in[p] = row + x;
         if (++x < width) continue;
@@ -109,7 +110,6 @@ void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const f
       }
       WithConstant<kPlaces>(
           count, [&](auto p) { Spots<I, N, p>(j.bias + channel, l, in, w, sums + done * kWidth); });
-      done += count;
     }
     for (int v = 0; v * I::kLanes < outputs; ++v) {
       for (int y = first; y < end; ++y) {
@@ -126,7 +126,7 @@ void NarrowIn(const ConvJob& j, const StripLayout& l, float* scratch) {
   const int vectors = (outputs + I::kLanes - 1) / I::kLanes;
   const int64_t step = int64_t{l.taps} * I::kLanes, end = Min(outputs, j.outputs.end);
   for (int g = j.groups.first; g < Min(j.group, j.groups.end); ++g) {
-    const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch);
+    const float* from = StripInput<I>(j, l, g * inputs, inputs, scratch, inputs);
     for (int o = j.outputs.first; o < end; o += kVectors * I::kLanes) {
       WithConstant<kVectors>((end - o + I::kLanes - 1) / I::kLanes, [&](auto n) {
         AllSpots<I, n>(j, l, from, j.weights + (g * vectors + o / I::kLanes) * step,
