@@ -13,7 +13,7 @@ void PackNarrow(const float* weights, int outputs, int products, float* packed) 
   }
 }
 
-// As many places as there are registers for, beside N vectors of outputs.
+// Places whose sums fit the registers beside N vectors of weights.
 template <class I, int N>
 constexpr int kSpots = I::kLanes == 8 ? 3
                        : N > 2        ? 6
@@ -25,8 +25,8 @@ template <class I, int N, int P>
                              const float* w, float* to) {
   using V = typename I::V;
   V sums[P][N];
-  // General registers are short. GCC would keep pointers in vector registers, and the way back
-  // takes the multipliers' time.
+  // Too many pointers for the general registers are read from memory: g++ would keep them in vector
+  // registers, and the way back takes the multipliers' time.
   std::conditional_t<(P > 8), const float* volatile, const float*> in[P];
 #pragma GCC unroll 16
   for (int p = 0; p < P; ++p) {
@@ -40,7 +40,7 @@ template <class I, int N, int P>
 #pragma GCC unroll 16
     for (int v = 0; v < N; ++v) {
       const float* at = w + v * step + t * I::kLanes;
-      __builtin_prefetch(at + 32 * I::kLanes);  // a layer has read these weights long ago
+      __builtin_prefetch(at + 64 * I::kLanes);  // a layer has read these weights long ago
       factors[v] = I::Load(at);
     }
     const int64_t place = l.places[t];
@@ -58,8 +58,8 @@ template <class I, int N, int P>
   }
 }
 
-// A row of `outputs` channels, no more than a vector has, whose sums lie `apart` from column to
-// column.
+// Row y of `outputs` channels, no more than a vector has. Their sums lie `apart` from column to
+// column; the row's padding gets the last one's.
 template <class I>
 void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, int outputs,
                int y) {
@@ -89,12 +89,13 @@ void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, 
 template <class I, int N>
 void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const float* w,
               int channel, int outputs) {
-  constexpr int kPlaces = kSpots<I, N>, kWidth = N * I::kLanes;
-  constexpr int kMost = 52;  // places whose sums wait for their rows
-  alignas(64) float sums[kMost * kWidth];
+  constexpr int kPlaces = kSpots<I, N>, kApart = N * I::kLanes;
+  constexpr int kMost = 52;  // sums that wait until their rows are whole
+  alignas(64) float sums[kMost * kApart];
   const int width = j.out.w, rows = kMost / width;
   for (int first = 0; first < j.out.h; first += rows) {
     const int end = Min(first + rows, j.out.h), places = (end - first) * width;
+    // Dealt evenly: a few that are left over would wait for their own additions.
     const int groups = (places + kPlaces - 1) / kPlaces;
     const int most = I::kLanes == 8 ? kPlaces : (places + groups - 1) / groups;
     const float* row = from + first * l.pitch;
@@ -109,17 +110,18 @@ void AllSpots(const ConvJob& j, const StripLayout& l, const float* from, const f
         row += l.pitch;
       }
       WithConstant<kPlaces>(
-          count, [&](auto p) { Spots<I, N, p>(j.bias + channel, l, in, w, sums + done * kWidth); });
+          count, [&](auto p) { Spots<I, N, p>(j.bias + channel, l, in, w, sums + done * kApart); });
     }
-    for (int v = 0; v * I::kLanes < outputs; ++v) {
+    for (int o = 0; o < outputs; o += I::kLanes) {
       for (int y = first; y < end; ++y) {
-        FinishRow<I>(j, sums + (y - first) * width * kWidth + v * I::kLanes, kWidth,
-                     channel + v * I::kLanes, Min(I::kLanes, outputs - v * I::kLanes), y);
+        FinishRow<I>(j, sums + (y - first) * width * kApart + o, kApart, channel + o,
+                     Min(I::kLanes, outputs - o), y);
       }
     }
   }
 }
 
+// So many vectors of outputs at a time.
 template <class I, int kVectors>
 void NarrowIn(const ConvJob& j, const StripLayout& l, float* scratch) {
   const int inputs = j.in.c / j.group, outputs = j.out.c / j.group;
@@ -136,6 +138,7 @@ void NarrowIn(const ConvJob& j, const StripLayout& l, float* scratch) {
   }
 }
 
+// Where few places are wanted, more outputs keep the registers busy.
 template <class I>
 void Narrow(const ConvJob& j, const StripLayout& l, float* scratch) {
   if (j.out.h * j.out.w <= kSpots<I, 4>)
