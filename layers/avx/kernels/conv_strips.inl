@@ -23,14 +23,15 @@ template <class I, int S>
 void PackRowAt(const ConvJob& j, const StripLayout& l, const float* from, int columns, float* to,
                int channels) {
   const int width = j.in.w, pad = j.pad_x;
+  const int stride = S ? S : j.stride_w, step = S ? I::kLanes : 1;
   const int64_t plane = j.in.plane_stride, run = l.run;
-  for (int x = 0; x<columns; x += S> 0 ? I::kLanes : 1) {
-    const int at = x * (S > 0 ? S : j.stride_w) - pad;
+  for (int x = 0; x < columns; x += step) {
+    const int at = x * stride - pad;
     for (int c = 0; c < channels; ++c) {
       const float* const row = from + c * plane;
       float* const packed = to + c * l.plane + x;
       if (S == 0) {
-        for (int i = 0; i < j.stride_w; ++i)
+        for (int i = 0; i < stride; ++i)
           packed[i * run] = at + i >= 0 && at + i < width ? row[at + i] : 0;
         continue;
       }
