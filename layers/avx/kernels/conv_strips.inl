@@ -6,65 +6,73 @@
 namespace zem {
 namespace {
 
-// A row of the border. Like PackRow it may write a vector past the end.
+// A row of the border, of so many channels. Like PackRow it may write a vector past the end.
 template <class I>
-void PackZeros(const ConvJob& j, const StripLayout& l, int64_t columns, float* to) {
+void PackZeros(const ConvJob& j, const StripLayout& l, int64_t columns, float* to,
+               int channels = 1) {
   for (int run = 0; run < j.stride_w; ++run) {
-    for (int64_t x = 0; x < columns; x += I::kLanes) I::Store(to + run * l.run + x, I::Set(0));
+    for (int64_t x = 0; x < columns; x += I::kLanes) {
+      for (int c = 0; c < channels; ++c) I::Store(to + c * l.plane + run * l.run + x, I::Set(0));
+    }
   }
 }
 
-// An input row to its runs. S is the stride, if it is 1 or 2: dividing by another takes its time.
+// An input row to its runs, with the border beside it. S is the stride, if it is 1 or 2: dividing
+// by another takes its time.
 template <class I, int S>
-void PackRowAt(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
-               float* to) {
-  const int64_t stride = S > 0 ? S : j.stride_w;
-  const int64_t pad = j.pad_x, width = j.in.w, end = columns * stride;
-  if (S == 1) {
-    for (int64_t x = 0; x < width; x += I::kLanes) I::Store(to + pad + x, I::Load(from + x));
-  } else if (S == 2) {
-    float* even = to + pad % 2 * l.run + pad / 2;
-    float* odd = to + (pad + 1) % 2 * l.run + (pad + 1) / 2;
-    for (int64_t x = 0; x < width; x += 2 * I::kLanes) {
-      const typename I::V a = I::Load(from + x);
-      const typename I::V b = x + I::kLanes < width ? I::Load(from + x + I::kLanes) : a;
-      I::Store(even + x / 2, I::Even(a, b));
-      I::Store(odd + x / 2, I::Odd(a, b));
+void PackRowAt(const ConvJob& j, const StripLayout& l, const float* from, int columns, float* to,
+               int channels) {
+  const int width = j.in.w, pad = j.pad_x;
+  const int stride = S ? S : j.stride_w, step = S ? I::kLanes : 1;
+  const int64_t plane = j.in.plane_stride, run = l.run;
+  for (int x = 0; x < columns; x += step) {
+    const int at = x * stride - pad;
+    for (int c = 0; c < channels; ++c) {
+      const float* const row = from + c * plane;
+      float* const packed = to + c * l.plane + x;
+      if (S == 0) {
+        for (int i = 0; i < stride; ++i)
+          packed[i * run] = at + i >= 0 && at + i < width ? row[at + i] : 0;
+        continue;
+      }
+      const typename I::V a = I::LoadWithin(row, at, width);
+      if (S == 1) {
+        I::Store(packed, a);
+      } else {
+        const typename I::V b = I::LoadWithin(row, at + I::kLanes, width);
+        I::Store(packed, I::Even(a, b));
+        I::Store(packed + run, I::Odd(a, b));
+      }
     }
-  } else {
-    for (int64_t x = 0; x < width; ++x)
-      to[(x + pad) % stride * l.run + (x + pad) / stride] = from[x];
   }
-  const auto zero = [&](int64_t x) { to[x % stride * l.run + x / stride] = 0; };
-  for (int64_t x = 0; x < Min(pad, end); ++x) zero(x);
-  for (int64_t x = pad + width; x < end; ++x) zero(x);
 }
 
 template <class I>
-void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns,
-             float* to) {
-  if (j.stride_w == 1) return PackRowAt<I, 1>(j, l, from, columns, to);
-  if (j.stride_w == 2) return PackRowAt<I, 2>(j, l, from, columns, to);
-  PackRowAt<I, 0>(j, l, from, columns, to);
+void PackRow(const ConvJob& j, const StripLayout& l, const float* from, int64_t columns, float* to,
+             int channels = 1) {
+  if (j.stride_w == 1) return PackRowAt<I, 1>(j, l, from, columns, to, channels);
+  if (j.stride_w == 2) return PackRowAt<I, 2>(j, l, from, columns, to, channels);
+  PackRowAt<I, 0>(j, l, from, columns, to, channels);
 }
 
-// What the strip's outputs read of channels [first, first + count).
+// What the strip's outputs read of channels [first, first + count). They are packed row by row for
+// so many `together`: short rows take less time than to look at each.
 template <class I>
 const float* StripInput(const ConvJob& j, const StripLayout& l, int first, int count,
-                        float* scratch) {
+                        float* scratch, int together = 1) {
   if (l.in_place) return j.in.row(0, first, j.first);
   const int64_t rows = (j.out.h - 1) * j.stride_h + (j.kernel_h - 1) * j.dilate_y + 1;
   const int64_t columns = j.out.w + (j.kernel_w - 1) * j.dilate_x / j.stride_w;
-  for (int c = 0; c < count; ++c) {
-    FetchAhead(j, first + c, int64_t{j.first} * j.stride_h - j.pad_y, rows);
+  for (int c = 0; c < count; c += together) {
+    if (together == 1) FetchAhead(j, first + c, int64_t{j.first} * j.stride_h - j.pad_y, rows);
     for (int64_t phase = 0; phase < RowsRead(j); ++phase) {
       float* to = scratch + c * l.plane + phase * j.stride_w * l.run;
       for (int64_t r = phase; r < rows; r += j.stride_h, to += l.pitch) {
         const int64_t y = int64_t{j.first} * j.stride_h + r - j.pad_y;
         if (y >= 0 && y < j.in.h)
-          PackRow<I>(j, l, j.in.row(0, first + c, y), columns, to);
+          PackRow<I>(j, l, j.in.row(0, first + c, y), columns, to, together);
         else
-          PackZeros<I>(j, l, columns, to);
+          PackZeros<I>(j, l, columns, to, together);
       }
     }
   }
