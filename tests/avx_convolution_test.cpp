@@ -283,6 +283,56 @@ TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
   });
 }
 
+// Rows of every width up to several vectors, in strips, with what a layer behind may leave to them.
+TEST_F(AvxConvolution, DepthwiseStripsHaveTheBitsOfOtherLanes) {
+  if (!UseAvx512()) GTEST_SKIP() << "the processor lacks AVX-512";
+  constexpr int kChannels = 2, kHeight = 15;
+  const Blob weights = Noise(1, 1, kChannels, 25), others = Noise(1, 1, 1, 4 * kChannels, 2);
+  const float* const each = others.values.data();
+  const std::vector<float> zeros(256);
+  for (const auto& [stride, pad] : {std::pair{1, 2}, {2, 0}, {2, 1}, {2, 2}, {2, 3}}) {
+    for (int width = 1; width <= 115; ++width) {
+      const int columns = (width + 2 * pad - 5) / stride + 1;
+      if (columns < 1) continue;
+      Picture in(1, kChannels, (kHeight - 1) * stride + 1, width);
+      const Blob input = Noise(1, kChannels, in.view.h, width, width);
+      for (int r = 0; r < kChannels * in.view.h; ++r)
+        std::copy_n(&input.values[r * width], width, in.view.row(0, 0, r));
+      ConvJob job = {{5, 5, stride, stride, 2, pad, 1, 1, kChannels},
+                     in.view,
+                     {},
+                     0,
+                     weights.values.data(),
+                     each,
+                     {}};
+      if (width % 2) {
+        job.last.scale_count = 1;
+        job.last.scales[0] = {each + kChannels, each + 2 * kChannels};
+        job.last.activation = LastStep::kSlopes;
+        job.last.slopes = each + 3 * kChannels;
+      }
+      Picture whole(1, kChannels, kHeight, columns);
+      job.out = whole.view;
+      ConvKernels::kFma.depthwise(job, zeros.data());
+      for (const Band strip : {Band{0, 8}, Band{8, 15}}) {
+        Picture part(1, kChannels, strip.end - strip.first, columns);
+        std::ranges::fill(part.floats, Picture::kMark);
+        job.out = part.view;
+        job.first = strip.first;
+        ConvKernels::kAvx512.depthwise(job, zeros.data());
+        int wrong = !part.MarginsAreKept();
+        for (int c = 0; c < kChannels; ++c) {
+          for (int y = 0; y < part.view.h; ++y) {
+            wrong += 0 != std::memcmp(part.view.row(0, c, y), whole.view.row(0, c, strip.first + y),
+                                      columns * sizeof(float));
+          }
+        }
+        ASSERT_EQ(0, wrong) << width << " columns, stride " << stride << ", padding " << pad;
+      }
+    }
+  }
+}
+
 TEST_F(AvxConvolution, APooledNetServesAnyWidthAsANewOneDoes) {
   const Context context;
   for (const int kernel_w : {1, 3}) {

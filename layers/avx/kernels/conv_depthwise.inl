@@ -37,8 +37,6 @@ struct DepthwiseRows {
   using V = typename I::V;
   static constexpr int kInputs = (R - 1) * S + K, kHalf = K / 2;
   static constexpr bool kLoadsTaps = S == 1 && sizeof(V) == 32;
-  // The registers have no room for all rows of a 5x5 plane: loading them again takes less time.
-  static constexpr bool kReloads = S == 1 && !kLoadsTaps && K == 5 && sizeof(T) == 4;
 
   const T* rows[kInputs];
   V weights[K * K], bias;
@@ -58,8 +56,7 @@ struct DepthwiseRows {
 #pragma GCC unroll 5
       for (int q = 0; q < K; ++q) tap[q] = Columns<kEdge>(row, x + q - kHalf);
     } else if constexpr (S == 1) {
-      const V back = kReloads ? Columns<kEdge>(row, x - I::kLanes) : before[row];
-      const V at = kReloads ? Columns<kEdge>(row, x) : here[row];
+      const V back = before[row], at = here[row];
       const V next = Columns<kEdge>(row, x + I::kLanes);
       tap[kHalf - 1] = I::OneBack(back, at);
       tap[kHalf] = at;
@@ -68,10 +65,8 @@ struct DepthwiseRows {
         tap[0] = I::TwoBack(back, at);
         tap[4] = I::TwoOn(at, next);
       }
-      if constexpr (!kReloads) {
-        before[row] = at;
-        here[row] = next;
-      }
+      before[row] = at;
+      here[row] = next;
     } else {
       const int at = 2 * x + left;
       const V a = Columns<kEdge>(row, at), b = Columns<kEdge>(row, at + I::kLanes);
@@ -130,7 +125,7 @@ struct DepthwiseRows {
       }
     }
     int x = 0;
-    if (kLoadsTaps || kReloads) {
+    if (kLoadsTaps) {
       Step<true>(x, out, pitch);
       x = I::kLanes;
     }
@@ -155,6 +150,119 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
     rows.rows[i] = from >= 0 && from < j.in.h ? j.in.row(0, channel, from) : zeros;
   }
   rows.Run(j.out.row(0, channel, y), static_cast<int>(j.out.row_stride));
+}
+
+// 5x5 planes with 16 lanes: R output rows of N vectors of columns side by side, from x on. Each
+// product waits for the one before it in its sum, so the processor needs about 8 sums at a time. A
+// single vector goes on to the rows' end, with its weights in registers.
+// The empty asm on `column` has every load add it to the row itself: from a sum made beforehand
+// they take a tenth longer.
+template <class I, int S, int R, int N>
+[[gnu::noinline]] void WalkDown(const ConvJob& j, int channel, const float* const* rows, int x,
+                                float* out) {
+  using V = typename I::V;
+  constexpr int K = 5;
+  const float* weights = j.weights + channel * K * K;
+  const V bias = I::Set(j.bias[channel]);
+  const int64_t pitch = j.out.row_stride;
+  V held[K * K];
+#pragma GCC unroll 25
+  for (int i = 0; i < K * K; ++i) held[i] = I::Set(weights[i]);
+  do {
+    int64_t column = x * S - j.pad_x;
+    typename I::Lanes inside[N * S][K];
+#pragma GCC unroll 3
+    for (int v = 0; v < N * S; ++v) {
+#pragma GCC unroll 5
+      for (int q = 0; q < K; q += S) inside[v][q] = I::Within(column + v * I::kLanes + q, j.in.w);
+    }
+    const typename I::Lanes stored = I::Within(x + (N - 1) * I::kLanes, pitch);
+    V sums[R][N];
+#pragma GCC unroll 8
+    for (int r = 0; r < R; ++r) {
+#pragma GCC unroll 3
+      for (int n = 0; n < N; ++n) sums[r][n] = bias;
+    }
+#pragma GCC unroll 12
+    for (int row = 0; row < (R - 1) * S + K; ++row) {
+      asm("" : "+r"(weights));  // or g++ keeps them in registers, and sums in memory
+      V taps[N * S];
+#pragma GCC unroll 5
+      for (int q = 0; q < K; ++q) {
+#pragma GCC unroll 3
+        for (int v = 0; v < N * S; ++v) {
+          if (q % S != 0) continue;
+          asm("" : "+r"(column));
+          const float* from = rows[row] + column + (v * I::kLanes + q);
+          if (v < N - 1 && (v > 0 || q >= K / 2)) {
+            taps[v] = I::Load(from);
+            asm("" : "+v"(taps[v]));  // or g++ loads it anew for every product
+          } else {
+            taps[v] = I::LoadLanes(from, inside[v][q]);
+          }
+        }
+        if (S == 2 && q % S == 0) {
+          const V even = I::template Shuffle<0x88>(taps[0], taps[S - 1]);
+          taps[S - 1] = I::template Shuffle<0xdd>(taps[0], taps[S - 1]);
+          taps[0] = even;
+        }
+#pragma GCC unroll 8
+        for (int r = 0; r < R; ++r) {
+          const int line = row - r * S;  // of the kernel
+          if (line < 0 || line >= K) continue;
+          const V weight = N == 1 ? held[line * K + q] : I::Set(weights[line * K + q]);
+#pragma GCC unroll 3
+          for (int n = 0; n < N; ++n) sums[r][n] = I::MulAdd(taps[n + q % S], weight, sums[r][n]);
+        }
+      }
+      if (row < K - 1 || (row - K + 1) % S != 0) continue;
+      const int r = (row - K + 1) / S;
+      float* to = out + r * pitch + x;
+#pragma GCC unroll 3
+      for (int n = 0; n < N - 1; ++n) I::Store(to + n * I::kLanes, sums[r][n]);
+      I::StoreLanes(to + (N - 1) * I::kLanes, stored,
+                    S == 2 ? I::InOrder(sums[r][N - 1]) : sums[r][N - 1]);
+    }
+    x += I::kLanes;
+  } while (N == 1 && x < pitch);
+}
+
+template <class I, int S, int R>
+void WalkRows(const ConvJob& j, int channel, int y, const float* zeros) {
+  constexpr int kInputs = (R - 1) * S + 5, kMost = S == 1 ? 3 : 1;
+  const float* rows[kInputs];
+#pragma GCC unroll 12
+  for (int i = 0; i < kInputs; ++i) {
+    const int from = (j.first + y) * S + i - j.pad_y;
+    rows[i] = from >= 0 && from < j.in.h ? j.in.row(0, channel, from) : zeros;
+  }
+  float* out = j.out.row(0, channel, y);
+  for (int x = 0, vectors; x < j.out.row_stride; x += vectors * I::kLanes) {
+    // All but the last vector read whole taps, up to two columns further on.
+    const int left = S == 1 ? (j.in.w - x + I::kLanes - 2) / I::kLanes : 1;
+    vectors = left == 4 ? 2 : Max(1, Min(left, kMost));
+    WithConstant<kMost>(vectors, [&](auto n) { WalkDown<I, S, R, n>(j, channel, rows, x, out); });
+    if (vectors == 1) return;
+  }
+}
+
+template <class I, int S>
+void WalkPlane(const ConvJob& j, int channel, const float* zeros) {
+  int y = 0;
+  if constexpr (S == 1) {
+    for (; y + 8 <= j.out.h; y += 8) WalkRows<I, S, 8>(j, channel, y, zeros);
+  }
+  for (; y + 4 <= j.out.h; y += 4) WalkRows<I, S, 4>(j, channel, y, zeros);
+  for (; y + 2 <= j.out.h; y += 2) WalkRows<I, S, 2>(j, channel, y, zeros);
+  for (; y < j.out.h; ++y) WalkRows<I, S, 1>(j, channel, y, zeros);
+  // Branches between the products would cost more than another pass.
+  if (j.last.scale_count == 0 && j.last.activation == LastStep::kNone) return;
+  float* out = j.out.row(0, channel, 0);
+  for (int64_t left = j.out.h * j.out.row_stride; left > 0; left -= I::kLanes, out += I::kLanes) {
+    typename I::V results[1] = {I::Load(out, left)};
+    ApplyToChannel<I>(j.last, channel, results);
+    I::Store(out, results[0], left);
+  }
 }
 
 // Output rows of 8 columns: a vector holds two of them. Two times P rows from row y on, of every
@@ -231,13 +339,14 @@ void DepthwisePlanes(const ConvJob& j, const float* zeros) {
   constexpr int kMost = S == 1 ? 4 : 2;  // rows that share loads
   for (int c = j.groups.first; c < Min(j.out.c, j.groups.end); ++c) {
     FetchAhead(j, c, int64_t{j.first} * S - j.pad_y, int64_t{j.out.h} * S + K);
-    int y = 0;
-    if constexpr (K == 5 && S == 1 && I::kLanes == 16) {
-      for (; y + 8 <= j.out.h; y += 8) DepthwiseGroup<I, K, 8, S>(j, c, y, zeros);
+    if constexpr (K == 5 && I::kLanes == 16) {
+      WalkPlane<I, S>(j, c, zeros);
+    } else {
+      int y = 0;
+      for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
+      for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);
+      for (; y < j.out.h; ++y) DepthwiseGroup<I, K, 1, S>(j, c, y, zeros);
     }
-    for (; y + kMost <= j.out.h; y += kMost) DepthwiseGroup<I, K, kMost, S>(j, c, y, zeros);
-    for (; y + 2 <= j.out.h; y += 2) DepthwiseGroup<I, K, 2, S>(j, c, y, zeros);
-    for (; y < j.out.h; ++y) DepthwiseGroup<I, K, 1, S>(j, c, y, zeros);
   }
 }
 

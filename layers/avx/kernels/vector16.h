@@ -53,6 +53,11 @@ struct Vector16 {
     return _mm512_permutex2var_ps(
         a, _mm512_setr_epi32(1, 3, 5, 7, 9, 11, 13, 15, 17, 19, 21, 23, 25, 27, 29, 31), b);
   }
+  // Undoes the order that Shuffle<0x88> and Shuffle<0xdd> leave columns in.
+  ZEM_ALWAYS_INLINE static V InOrder(V v) {
+    return _mm512_castpd_ps(
+        _mm512_permutexvar_pd(_mm512_setr_epi64(0, 2, 4, 6, 1, 3, 5, 7), _mm512_castps_pd(v)));
+  }
   // The last column of one vector before the first 15 of the next, and the other way round.
   ZEM_ALWAYS_INLINE static V OneBack(V before, V here) { return Shifted<15>(before, here); }
   ZEM_ALWAYS_INLINE static V OneOn(V here, V next) { return Shifted<1>(here, next); }
@@ -94,6 +99,9 @@ struct Vector16 {
   }
   ZEM_ALWAYS_INLINE static V LoadLanes(const float* p, Lanes lanes) {
     return _mm512_maskz_loadu_ps(lanes, p);
+  }
+  ZEM_ALWAYS_INLINE static void StoreLanes(float* p, Lanes lanes, V v) {
+    _mm512_mask_storeu_ps(p, lanes, v);
   }
   // Both rows from so many columns further on; 0 where there are none.
   template <int kBy>
