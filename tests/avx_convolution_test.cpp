@@ -456,6 +456,28 @@ TEST_F(AvxConvolution, BiasSubsamplingAndProductMakeALayerAtStride2) {
   EXPECT_EQ(ZEM_FAILED, ConvAVXIm2col(in, columns, state));
 }
 
+// The address sanitizer sees loads that pass the matrices' ends.
+TEST_F(AvxConvolution, AProductOfAnyWidthReadsItsMatricesOnly) {
+  constexpr int kOutputs = 3, kInputs = 5;
+  const Blob weights = Noise(1, 1, kOutputs, kInputs);
+  WithEachVectorType([&](const char* lanes) {
+    SCOPED_TRACE(lanes);
+    for (int columns = 8; columns <= 120; columns += 8) {
+      const Blob in = Noise(1, 1, kInputs, columns, 2);
+      std::vector<float> out(kOutputs * columns, 1);
+      ASSERT_EQ(ZEM_OK, ZEMgemm_avx(weights.values.data(), in.values.data(), out.data(), kOutputs,
+                                    columns, kInputs, kInputs, columns, columns, nullptr));
+      for (int i = 0; i < kOutputs * columns; ++i) {
+        double sum = 1;
+        for (int k = 0; k < kInputs; ++k)
+          sum += double{weights.values[i / columns * kInputs + k]} *
+                 in.values[k * columns + i % columns];
+        ASSERT_NEAR(sum, out[i], 1e-5) << columns << " columns";
+      }
+    }
+  });
+}
+
 // ---- whole nets
 
 struct Layer {

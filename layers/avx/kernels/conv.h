@@ -93,8 +93,8 @@ struct ConvKernels {
   void (*dense)(const ConvJob&, const StripLayout&, float* scratch);
   void (*pack_narrow)(const float* weights, int outputs, int products, float* packed);
   void (*narrow)(const ConvJob&, const StripLayout&, float* scratch);
-  // An input `in_cache` may be overwritten. Any other goes through kPointColumns floats of scratch a
-  // channel.
+  // An input `in_cache` may be overwritten. Any other may go through kPointColumns floats of
+  // scratch a channel.
   void (*points)(const ConvJob&, bool in_cache, float* scratch);
   // `zeros` is as long as an input row.
   void (*depthwise)(const ConvJob&, const float* zeros);

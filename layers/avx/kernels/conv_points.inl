@@ -55,10 +55,19 @@ void PointsOfTwelves(const ConvJob& j, int64_t t, float* from, bool in_cache, fl
   }
 }
 
+// Whether blocks of outputs read the input where it lies, and not a copy. Planes of some sizes
+// evict each other from the cache, so that every block waits for them again. That takes longer than
+// the copy if a layer has more outputs than inputs, and with 8 lanes from the third block on.
+template <class I>
+bool ReadsInPlace(const ConvJob& j) {
+  return j.out.c <= (I::kLanes == 16 ? j.in.c : 2 * I::kOutputs);
+}
+
 template <class I>
 void Points(const ConvJob& j, bool in_cache, float* scratch) {
   const int64_t columns = j.out.h * j.out.row_stride;
   float* from = j.in.data + j.first * j.in.row_stride;
+  const bool in_place = in_cache || ReadsInPlace<I>(j);
   int64_t t = 0;
   if constexpr (I::kLanes == 16) {
     for (; Twelves::Fit(j) && columns - t >= Twelves::kFloats; t += Twelves::kFloats)
@@ -69,8 +78,9 @@ void Points(const ConvJob& j, bool in_cache, float* scratch) {
     constexpr int64_t kTwo = 2 * I::kLanes;
     if (columns - t > kPanel<I> && columns - t <= 2 * kTwo) width = kTwo;
     Panel in{from + t, j.in.plane_stride};
-    if (!in_cache) {
-      // Every block of outputs reads these columns, and planes of some sizes evict each other.
+    // Columns that end in half a vector are copied: loads would pass the input's end.
+    const bool whole = in_cache || columns - t >= width || columns % I::kLanes == 0;
+    if (!in_place || !whole) {
       for (int c = 0; c < j.in.c; ++c) {
         for (int v = 0; v < width && t + v < columns; v += I::kLanes) {
           __builtin_prefetch(in[c] + kPanel<I> + v);  // the next ones come meanwhile
