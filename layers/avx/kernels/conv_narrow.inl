@@ -1,3 +1,5 @@
+#pragma once
+
 #include "layers/avx/kernels/conv_strips.inl"
 
 // Outputs of less than 8 columns: lanes are output channels, and a few places are computed at a
@@ -58,17 +60,12 @@ template <class I, int N, int P>
   }
 }
 
-// Row y of `outputs` channels, no more than a vector has. Their sums lie `apart` from column to
-// column; the row's padding gets the last one's.
+// The last step and the store of eight columns of `outputs` channels, no more than a vector has.
 template <class I>
-void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, int outputs,
-               int y) {
-  using V = typename I::V;
-  float* const out = j.out.row(0, channel, y);
-  const int64_t plane = j.out.plane_stride, last = j.out.w - 1;
-  V columns[8], summands[8];
-#pragma GCC unroll 8
-  for (int x = 0; x < 8; ++x) columns[x] = I::Load(sums + Min(x, last) * apart);
+ZEM_ALWAYS_INLINE void FinishColumns(const ConvJob& j, int channel, int outputs,
+                                     typename I::V (&columns)[8], float* out) {
+  const int64_t plane = j.out.plane_stride;
+  typename I::V summands[8];
   if (j.last.summands) {
     const float* const from = Beside(j.last, out);
     const auto row = [=](int64_t o) { return _mm256_loadu_ps(from + Min(o, outputs - 1) * plane); };
@@ -83,6 +80,18 @@ void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, 
   for (int o = 0; o < I::kLanes; ++o) {
     if (o < outputs) _mm256_storeu_ps(out + o * plane, I::Eight(columns[o % 8], o / 8));
   }
+}
+
+// Row y of these channels. Their sums lie `apart` from column to column; the row's padding gets the
+// last one's.
+template <class I>
+void FinishRow(const ConvJob& j, const float* sums, int64_t apart, int channel, int outputs,
+               int y) {
+  const int64_t last = j.out.w - 1;
+  typename I::V columns[8];
+#pragma GCC unroll 8
+  for (int x = 0; x < 8; ++x) columns[x] = I::Load(sums + Min(x, last) * apart);
+  FinishColumns<I>(j, channel, outputs, columns, j.out.row(0, channel, y));
 }
 
 // `outputs` channels from `channel` on, at every place of the strip.

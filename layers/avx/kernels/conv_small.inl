@@ -1,3 +1,4 @@
+#include "layers/avx/kernels/conv_narrow.inl"
 #include "layers/avx/kernels/conv_tiles.inl"
 
 // The tile filter for small planes, whose few tiles would leave most lanes empty: here lanes are
@@ -141,28 +142,8 @@ struct SmallTiles {
         out[1][2 * k + q] = I::Add(column[1], bias);
       }
     }
-    const int64_t plane = j.out.plane_stride;
-    for (int i = 0; i < 2 && y + i < j.out.h; ++i) {
-      float* const to = j.out.row(0, channel, y + i) + x;
-      V summands[8] = {};
-      if (j.last.summands) {
-        const float* const from = Beside(j.last, to);
-#pragma GCC unroll 8
-        for (int o = 0; o < 8; ++o) {
-          summands[o] = I::Join(_mm256_loadu_ps(from + o * plane),
-                                _mm256_loadu_ps(from + (o + kLanes - 8) * plane));
-        }
-        Transpose<I>(summands);
-      }
-      ApplyToChannels<I>(j.last, channel, channel + kLanes, out[i],
-                         [&](int column) { return summands[column]; });
-      Transpose<I>(out[i]);
-      for (int half = 0; half < kLanes; half += 8) {
-#pragma GCC unroll 8
-        for (int o = 0; o < 8; ++o)
-          _mm256_storeu_ps(to + (half + o) * plane, I::Eight(out[i][o], half));
-      }
-    }
+    for (int i = 0; i < 2 && y + i < j.out.h; ++i)
+      FinishColumns<I>(j, channel, kLanes, out[i], j.out.row(0, channel, y + i) + x);
   }
 
   // For whole rows of tiles, and outputs from a multiple of 32 on.
