@@ -40,7 +40,14 @@ void ConvForms::Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order 
   order_ = std::move(order);
 }
 
-bool ConvForms::HasAll(int64_t count) const { return ordered_ && count == weight_count(); }
+bool ConvForms::DropWeight(std::shared_ptr<float>& weight, int64_t count, int owners) {
+  if (!ordered_ || count != weight_count() || weight != source.weight ||
+      weight.use_count() != owners) {
+    return false;
+  }
+  source.weight = weight = nullptr;
+  return true;
+}
 
 const std::shared_ptr<float>& ConvForms::Weight() {
   if (source.weight || !ordered_) return source.weight;

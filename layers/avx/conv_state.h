@@ -40,15 +40,16 @@ struct ConvForms {
   void MakeFrom(const Source& from);
   // Fills `rows`, `strips` or `narrow`.
   void Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order order);
-  // Whether a form has as many weights, in its own order. Then the source's may be dropped.
-  bool HasAll(int64_t count) const;
+  // Lets go of the source's weights, which a layer has as `weight`, if a form has all `count` in
+  // its own order and nobody but so many `owners` knows the array.
+  bool DropWeight(std::shared_ptr<float>& weight, int64_t count, int owners);
   // The source's, which it makes again if they were dropped.
   const std::shared_ptr<float>& Weight();
 
   Source source;
   std::vector<float> bias;
   LargeVector<float> rows, strips, narrow, tiles[3];
-  std::vector<float> zeros;     // a row outside the picture
+  std::vector<float> zeros;  // a row outside the picture
   TapPlaces taps;
 
  private:

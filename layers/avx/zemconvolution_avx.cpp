@@ -38,13 +38,13 @@ void ZEMConvolutionAVX::KeepWeight() const {
   if (!weight_ && weight_reordered_) weight_ = kept_->forms.Weight();
 }
 
-// Unless somebody else knows the array, or a frame has needed it again.
+// Unless a frame has needed it again.
 void ZEMConvolutionAVX::DropWeight() {
+  constexpr int kOwners = 2;  // the layer and the forms
   ConvForms& forms = kept_->forms;
   if (!weight_ && forms.source.weight) KeepWeight();
-  if (kept_->keeps_weight || weight_.use_count() != 2 || !forms.HasAll(weight_data_size_)) return;
-  forms.source.weight = weight_ = nullptr;
-  weight_reordered_ = true;
+  if (!kept_->keeps_weight && forms.DropWeight(weight_, weight_data_size_, kOwners))
+    weight_reordered_ = true;
 }
 
 ConvGeometry ZEMConvolutionAVX::geometry() const { return GeometryOf(*this); }

@@ -195,18 +195,14 @@ void BlockedConvolution<kLanes>::KeepWeight() const {
   if (!this->weight_ && this->weight_reordered_) this->weight_ = accelerator_->forms().Weight();
 }
 
-// Where the accelerator has them in its own order, unless somebody else knows the array, or a frame
-// has needed it again.
+// Unless a frame has needed it again.
 template <int kLanes>
 void BlockedConvolution<kLanes>::DropWeight() {
   constexpr int kOwners = 3;  // the layer, the parameters and the forms
   ConvForms& forms = accelerator_->forms();
   if (!this->weight_ && forms.source.weight) KeepWeight();
-  if (keeps_weight_ || this->weight_ != forms.source.weight ||
-      this->weight_.use_count() != kOwners || !forms.HasAll(this->weight_data_size_)) {
-    return;
-  }
-  this->weight_ = param_->weight = forms.source.weight = nullptr;
+  if (keeps_weight_ || !forms.DropWeight(this->weight_, this->weight_data_size_, kOwners)) return;
+  param_->weight = nullptr;
   this->weight_reordered_ = true;
 }
 

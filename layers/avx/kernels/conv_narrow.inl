@@ -21,6 +21,29 @@ constexpr int kSpots = I::kLanes == 8 ? 3
                        : N > 2        ? 6
                                       : 13;
 
+// Adds products to N vectors of outputs at P places. The i-th weights of a vector lie at
+// weights_at(i, v), the i-th input of a place is input_at(i, p).
+template <class I, int N, int P, class WeightsAt, class InputAt>
+ZEM_ALWAYS_INLINE void AddAtPlaces(int products, const WeightsAt& weights_at,
+                                   const InputAt& input_at, typename I::V (&sums)[P][N]) {
+  using V = typename I::V;
+  for (int i = 0; i < products; ++i) {
+    V factors[N];
+#pragma GCC unroll 16
+    for (int v = 0; v < N; ++v) {
+      const float* const at = weights_at(i, v);
+      __builtin_prefetch(at + 64 * I::kLanes);  // a layer has read these weights long ago
+      factors[v] = I::Load(at);
+    }
+#pragma GCC unroll 16
+    for (int p = 0; p < P; ++p) {
+      const V x = I::Set(input_at(i, p));
+#pragma GCC unroll 16
+      for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
+    }
+  }
+}
+
 // N vectors of outputs at P places.
 template <class I, int N, int P>
 [[gnu::noinline]] void Spots(const float* bias, const StripLayout& l, const float* const* from,
@@ -37,22 +60,10 @@ template <class I, int N, int P>
     for (int v = 0; v < N; ++v) sums[p][v] = I::Load(bias + v * I::kLanes);
   }
   const int64_t step = int64_t{l.taps} * I::kLanes;
-  for (int t = 0; t < l.taps; ++t) {
-    V factors[N];
-#pragma GCC unroll 16
-    for (int v = 0; v < N; ++v) {
-      const float* at = w + v * step + t * I::kLanes;
-      __builtin_prefetch(at + 64 * I::kLanes);  // a layer has read these weights long ago
-      factors[v] = I::Load(at);
-    }
-    const int64_t place = l.places[t];
-#pragma GCC unroll 16
-    for (int p = 0; p < P; ++p) {
-      const V x = I::Set(in[p][place]);
-#pragma GCC unroll 16
-      for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
-    }
-  }
+  const int64_t* const places = l.places;
+  AddAtPlaces<I>(
+      l.taps, [=](int t, int v) { return w + v * step + t * I::kLanes; },
+      [&](int t, int p) { return in[p][places[t]]; }, sums);
 #pragma GCC unroll 16
   for (int p = 0; p < P; ++p) {
 #pragma GCC unroll 16

@@ -85,20 +85,9 @@ struct SmallTiles {
   [[gnu::noinline]] static void Spots(int inputs, const float* w, const float* in, int tiles,
                                       float* to) {
     V sums[P][N] = {};
-    for (int c = 0; c < inputs; ++c, w += N * kLanes, in += tiles) {
-      V factors[N];
-#pragma GCC unroll 16
-      for (int v = 0; v < N; ++v) {
-        __builtin_prefetch(w + (v + 32) * kLanes);
-        factors[v] = I::Load(w + v * kLanes);
-      }
-#pragma GCC unroll 16
-      for (int p = 0; p < P; ++p) {
-        const V x = I::Set(in[p]);
-#pragma GCC unroll 16
-        for (int v = 0; v < N; ++v) sums[p][v] = I::MulAdd(factors[v], x, sums[p][v]);
-      }
-    }
+    AddAtPlaces<I>(
+        inputs, [=](int c, int v) { return w + (int64_t{c} * N + v) * kLanes; },
+        [=](int c, int p) { return in[int64_t{c} * tiles + p]; }, sums);
 #pragma GCC unroll 16
     for (int p = 0; p < P; ++p) {
 #pragma GCC unroll 16

@@ -61,8 +61,6 @@ struct Vector16 {
   // The last column of one vector before the first 15 of the next, and the other way round.
   ZEM_ALWAYS_INLINE static V OneBack(V before, V here) { return Shifted<15>(before, here); }
   ZEM_ALWAYS_INLINE static V OneOn(V here, V next) { return Shifted<1>(here, next); }
-  ZEM_ALWAYS_INLINE static V TwoBack(V before, V here) { return Shifted<14>(before, here); }
-  ZEM_ALWAYS_INLINE static V TwoOn(V here, V next) { return Shifted<2>(here, next); }
   template <int kBy>
   ZEM_ALWAYS_INLINE static V Shifted(V a, V b) {
     return _mm512_castsi512_ps(
