@@ -1,9 +1,11 @@
 #include "zem/core/zemlog.h"
 
 #include <cstdarg>
+#include <cstddef>
 #include <cstdio>
 #include <ctime>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "core/line_buffer.h"
@@ -19,9 +21,11 @@ struct LogState {
   ZEMLogFuncV2 v2 = nullptr;
 };
 
-// Never destroyed: static destructors of the host may still log.
+// Never destroyed, since static destructors of the host may still log, nor allocated, which may
+// fail.
 LogState& State() {
-  static LogState& state = *new LogState;
+  alignas(LogState) static std::byte memory[sizeof(LogState)];
+  static LogState& state = *new (memory) LogState;
   return state;
 }
 

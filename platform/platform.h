@@ -13,7 +13,6 @@ namespace zem::platform {
 // folder is looked for only there. Null when missing.
 void* OpenLibrary(const std::string& name);
 void* FindSymbol(void* library, const char* name);
-void CloseLibrary(void* library);
 // The platform's name of a program or library that protocols name with .exe or .dll. A folder
 // before it stays.
 std::string NativeFileName(const std::string& name);

@@ -95,10 +95,6 @@ void* OpenLibrary(const std::string& name) {
 
 void* FindSymbol(void* library, const char* name) { return dlsym(library, name); }
 
-void CloseLibrary(void* library) {
-  if (library) dlclose(library);
-}
-
 uint64_t CurrentThreadId() {
   // Not kept in a thread_local: the loader ends the process when it has no memory for one.
   return static_cast<uint64_t>(syscall(SYS_gettid));
