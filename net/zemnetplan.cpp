@@ -20,10 +20,12 @@ constexpr int kForever = INT_MAX;
 // Which tensors lie in which block. Tensors are known by their index in the net.
 class MemoryPlan {
  public:
-  // In the first block that nobody needs any more at `now`, else in a new one.
+  // In the first block that nobody needs any more at `now`, or when the tensor was first written if
+  // that was before; else in a new one.
   void Place(int index, ZEMDataType_ type, ZEMTensor& tensor, int now, int needed_until) {
-    const auto free = std::find_if(blocks_.begin(), blocks_.end(),
-                                   [now](const Block& block) { return block.needed_until < now; });
+    const int written = first_written_.try_emplace(&tensor, now).first->second;
+    const auto free = std::ranges::find_if(
+        blocks_, [written](const Block& block) { return block.needed_until < written; });
     unshared_bytes_ += PlaceIn(free - blocks_.begin(), index, type, tensor, needed_until);
   }
 
@@ -31,14 +33,10 @@ class MemoryPlan {
     unshared_bytes_ += PlaceIn(blocks_.size(), index, type, tensor, kForever);
   }
 
-  // Where the tensor `host` lies in this type, or else in another. False when it has no place.
-  bool PlaceOver(int host, int index, ZEMDataType_ type, ZEMTensor& tensor, int needed_until) {
+  // Where the tensor `host` lies, in all of its types: a reader may have it converted back.
+  void PlaceOver(int host, int index, ZEMTensor& tensor, int needed_until) {
     const std::map<ZEMDataType_, size_t> hosts = places_[host];
-    if (hosts.empty()) return false;
-    PlaceIn(hosts.begin()->second, index, type, tensor, needed_until);
-    // A reader may have it converted back.
-    for (const auto& [own, block] : hosts) PlaceIn(block, index, own, tensor, needed_until);
-    return true;
+    for (const auto& [type, block] : hosts) PlaceIn(block, index, type, tensor, needed_until);
   }
 
   // What the tensors would take in a block each, those that lie over another one aside.
@@ -104,6 +102,7 @@ class MemoryPlan {
   std::vector<Block> blocks_;
   std::map<int, std::map<ZEMDataType_, size_t>> places_;  // of each tensor, in each of its types
   std::map<std::pair<const ZEMTensor*, ZEMDataType_>, size_t> buffs_;
+  std::map<const ZEMTensor*, int> first_written_;
 };
 
 }  // namespace
@@ -148,11 +147,9 @@ ZEMErrorCode_ ZEMNet::GetMemPingpongPlanByTensorTopo(std::shared_ptr<ZEMRTResour
             const auto place = [&](ZEMDataType_ type) {
               // Its inputs may be written into its output long before it runs.
               if (layer.forbid_being_inplaced()) return plan.PlaceAlone(index, type, tensor);
-              if (inplace &&
-                  plan.PlaceOver(layer.input_blob_idx().front(), index, type, tensor, until))
-                return;
               plan.Place(index, type, tensor, now, until);
             };
+            if (inplace) plan.PlaceOver(layer.input_blob_idx().front(), index, tensor, until);
             place(type);
             // Readers may want copies in other types. These have their places from now on, since a
             // layer that leaves its work to its plain parent makes planes at once.
