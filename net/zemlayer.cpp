@@ -305,6 +305,10 @@ ZEMErrorCode_ ZEMLayer::GetCalcResourceRequirement(std::shared_ptr<ZEMRTResource
 ZEMErrorCode_ ZEMLayer::AddRequirement(const std::shared_ptr<ZEMRTResource>& rt,
                                        const Tensors& inputs, Tensors& outputs, bool inplace,
                                        ZEMCalcResourceRequirement& total) {
+  if (const std::string lost = warned_ ? "" : LeavesOut(inputs); !lost.empty()) {
+    ZEM_LOG(kLogWarning, kTag, "layer:%s %s", name_.c_str(), lost.c_str());
+    warned_ = true;
+  }
   ZEMCalcResourceRequirement own;
   const ZEMErrorCode_ code = GetCalcResourceRequirement(rt, inputs, outputs, inplace, own);
   total.cpu_mem_size += own.cpu_mem_size;

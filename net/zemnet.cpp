@@ -223,7 +223,11 @@ ZEMErrorCode_ ZEMNet::IndexBlobs(const Names& output_names) {
     const std::set<int> read(layer->input_blob_idx().begin(), layer->input_blob_idx().end());
     for (const int index : read) ++blobs_[index].consumer_cnt;
     for (const int index : layer->output_blob_idx()) {
-      if (!blobs_[index].producer) blobs_[index].producer = layer;
+      std::shared_ptr<ZEMLayer>& producer = blobs_[index].producer;
+      if (!producer) producer = layer;
+      if (producer == layer) continue;
+      ZEM_LOG(kLogWarning, kTag, "layer:%s makes a blob that layer:%s has made: its work is lost",
+              layer->name().c_str(), producer->name().c_str());
     }
   }
   for (const std::string& name : output_names) {

@@ -1,6 +1,5 @@
 // Which layers of a net are offered their neighbours' work.
 #include "net/net_walk.h"
-#include "zem/layers/cpu/zemeltwise.h"
 #include "zem/net/zemmergeablelayer.h"
 
 namespace zem {
@@ -18,8 +17,7 @@ void ZEMNet::FindMergeableLayers() {
     blob.makes_rows = blob.mergeable && blob.mergeable->may_make_rows();
     blob.takes_rows = blob.mergeable && blob.mergeable->may_take_rows();
     blob.takes_sums = blob.mergeable && blob.mergeable->may_take_sums();
-    const auto* const sum = dynamic_cast<const ZEMEltwise*>(blob.producer.get());
-    blob.is_sum = sum && sum->AddsAsTheyAre();
+    blob.is_sum = blob.producer && blob.producer->AddsAsTheyAre();
   }
 }
 

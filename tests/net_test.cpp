@@ -230,6 +230,42 @@ TEST(NetLoad, AFailedNetIsNobodys) {
   }
 }
 
+// Stored models may count on what happens, so these load and run.
+TEST(NetLoad, WarnsOnceOfWorkThatIsLost) {
+  const struct {
+    const char* layers;
+    ZEMBlobDimension_ size;
+    const char* warning;
+  } cases[] = {
+      {"ReLU y 1 1 in a 0\nReLU x 1 1 a a 2\nReLU z 1 1 a out 0\n",
+       {1, 4, 1, 4},
+       "layer:x makes a blob that layer:y has made"},
+      {"LSTM x 1 1 in out 2 4 1\n", {1, 1, 3, 4}, "layer:x reads only the first 4 values"},
+      {"LSTM x 1 1 in out 2 12 1\n", {1, 1, 3, 8}, "layer:x reads only the first 12 values"},
+      {"Convolution x 1 1 in out 4 1 1 0 0 2 16\n",
+       {1, 4, 2, 2},
+       "layer:x reads only the first 8 of its 16"},
+      {"ReLU y 1 1 in a 0\nReLU x 1 1 a b 2\nReLU z 1 1 b out 0\n", {1, 4, 1, 4}, nullptr},
+      {"LSTM x 1 1 in out 2 4 1\n", {1, 3, 1, 4}, nullptr},
+      {"LSTM x 1 1 in out 2 24 1\n", {1, 1, 3, 8}, nullptr},
+      {"Convolution x 1 1 in out 4 1 1 0 0 2 8\n", {1, 4, 2, 2}, nullptr},
+  };
+  for (const auto& c : cases) {
+    const std::string weights = Floats(std::vector<float>(512));
+    const Net net{std::string("Input in 0 1 in\n") + c.layers, {"in"}, {"out"}, weights};
+    const Blob frame = Noise(c.size.n, c.size.c, c.size.h, c.size.w);
+    const Context ctx;
+    const LogLines log;
+    for (int i = 0; i < 2; ++i) {
+      std::vector<Blob> outputs(1);
+      EXPECT_EQ(ZEM_OK, Engine(ctx, net, {frame}).Run({frame}, outputs));
+    }
+    EXPECT_EQ(c.warning != nullptr, std::ranges::count(log.Lines(), 2, &LogLines::Line::level))
+        << c.layers;
+    EXPECT_TRUE(!c.warning || log.Has(c.warning)) << c.layers;
+  }
+}
+
 // ---- the pool
 
 // What tells two models apart, other than files and modes.

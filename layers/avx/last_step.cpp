@@ -83,10 +83,7 @@ bool LieAlike(const ZEMBuffFp32Proxy& a, const ZEMBuffFp32Proxy& b) {
 // Whatever fails here is left to the layer, which reports it.
 bool AddSum(const std::shared_ptr<ZEMRTResource>& rt, MergeableSum& sum, ZEMBuffFp32Proxy& out,
             LastStep& step) {
-  if (!IsOneOf<ZEMEltwiseAVX>(*sum.layer) ||
-      !static_cast<const ZEMEltwiseAVX&>(*sum.layer).AddsAsTheyAre()) {
-    return false;
-  }
+  if (!IsOneOf<ZEMEltwiseAVX>(*sum.layer) || !sum.layer->AddsAsTheyAre()) return false;
   ZEMTensor* const other = sum.inputs[1].get();
   std::shared_ptr<ZEMBuff> buff;
   if (!other || !other->valid() || other->GenerateData(rt, ZEM_FP32, true, false) != ZEM_OK ||

@@ -89,6 +89,18 @@ uint64_t ZEMConvolution::WeightsPerOutput(int input_channels) const {
   return static_cast<uint64_t>(input_channels / group_) * kernel_h_ * kernel_w_;
 }
 
+double ZEMConvolution::WeightsFor(int input_channels) const {
+  return 1.0 * output_channel_ * (input_channels / group_) * kernel_h_ * kernel_w_;
+}
+
+std::string ZEMConvolution::LeavesOut(const Tensors& inputs) const {
+  const double needed = WeightsFor(inputs[0]->c());
+  if (needed >= weight_data_size_) return {};
+  return "reads only the first " + std::to_string(static_cast<int>(needed)) + " of its " +
+         std::to_string(weight_data_size_) +
+         " weights: its group, kernel or output_channel may be wrong";
+}
+
 ZEMBlobDimension_ ZEMConvolution::BorderedSize(const ZEMBlobDimension_& input) const {
   const auto grown = [](int64_t size, int pad) {
     return static_cast<int>(std::min<int64_t>(size + 2ll * std::max(pad, 0), INT_MAX));
@@ -139,11 +151,9 @@ ZEMErrorCode_ ZEMConvolution::GetCalcResourceRequirement(std::shared_ptr<ZEMRTRe
 
 ZEMErrorCode_ ZEMConvolution::CheckInput(const ZEMBlobDimension_& dim) const {
   const ZEMBlobDimension_ output = OutputSize(dim);
-  // As floating-point numbers: sizes from a file may be anything.
-  const double weights =
-      static_cast<double>(output_channel_) * (dim.c / group_) * kernel_h_ * kernel_w_;
   const bool groups_fit = dim.c % group_ == 0 && output_channel_ % group_ == 0;
-  const bool fits = groups_fit && weights <= weight_data_size_ && output.h > 0 && output.w > 0;
+  const bool fits =
+      groups_fit && WeightsFor(dim.c) <= weight_data_size_ && output.h > 0 && output.w > 0;
   return fits ? ZEM_OK : ZEM_FAILED;
 }
 

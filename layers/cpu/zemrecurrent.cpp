@@ -26,6 +26,13 @@ ZEMErrorCode_ ZEMRecurrentLayer::GetOutputblobDimension(int, ZEMBlobDimension_& 
   return ToDimension({input.n, input.c, 1, int64_t{num_output_} * directions_}, dim);
 }
 
+std::string ZEMRecurrentLayer::LeavesOut(const Tensors& inputs) const {
+  const ZEMBlobDimension_ dim = inputs[0]->dim();
+  if ((dim.h - int64_t{1}) * dim.w < num_input_) return {};
+  return "reads only the first " + std::to_string(num_input_) + " values of each channel, not " +
+         std::to_string(dim.h) + " rows: steps belong in c, {1, steps, 1, values}";
+}
+
 ZEMErrorCode_ ZEMRecurrentLayer::CheckInputs(const Tensors& inputs) const {
   const ZEMBlobDimension_ dim = inputs[0]->dim();
   if (!work_.empty() && HasInFront(dim, num_input_)) return ZEM_OK;
@@ -80,8 +87,12 @@ ZEMErrorCode_ ZEMRecurrentLayer::ReadBiases(std::istream& stream, int gates,
 }
 
 RecurrentCell ZEMRecurrentLayer::CellOf(const RecurrentBiases& biases) {
-  return {num_output_, PaddedUnits(num_output_), biases.input_bias.data(),
-          biases.recurrent_bias.data(), work_.data(), {0, PaddedUnits(num_output_)}};
+  return {num_output_,
+          PaddedUnits(num_output_),
+          biases.input_bias.data(),
+          biases.recurrent_bias.data(),
+          work_.data(),
+          {0, PaddedUnits(num_output_)}};
 }
 
 void ZEMRecurrentLayer::KeepHidden(int steps, float* state) const {

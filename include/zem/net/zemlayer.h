@@ -94,6 +94,12 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   virtual bool is_support_int8_qat_static_quantize();
   // For perf dumps: layers of one description take the same time on the same data. Mostly empty.
   virtual std::string Describe() const;
+  // Whether it gives the sum of two inputs, neither of which is changed before. A layer that makes
+  // one of them may then add the other.
+  virtual bool AddsAsTheyAre() const { return false; }
+  // What it would leave out of such inputs, or of its weights, without refusing them: the end of a
+  // sentence that begins with its name. The net warns of it once.
+  virtual std::string LeavesOut(const Tensors& /*inputs*/) const { return {}; }
 
   // Adds what the layer needs to `total`. Callers come this way: GetCalcResourceRequirement is
   // always given an empty record, so it may set it or add to it.
@@ -251,6 +257,8 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   bool stays_in_planes_ = false;           // since all its inputs come so
 
  private:
+  bool warned_ = false;  // of what it leaves out
+
   ZEMErrorCode_ ReadBlobs(Json::Value& layer);
   ZEMErrorCode_ ReadBlobs(std::list<std::string>& tokens);
   // The lists that uint8 and int8 static tables share; zero points are moved by `zero_offset`.

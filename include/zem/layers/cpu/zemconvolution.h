@@ -31,6 +31,7 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
   std::string Describe() const override;
+  std::string LeavesOut(const Tensors& inputs) const override;
 
   // Whether the input fits the parameters, whose weights may be of any type.
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const;
@@ -122,6 +123,8 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
   void ReadDilation(ParamReader& reader);
   bool has_border() const { return pad_x_ > 0 || pad_y_ > 0; }
   uint64_t WeightsPerOutput(int input_channels) const;
+  // As a floating-point number: sizes from a file may be anything.
+  double WeightsFor(int input_channels) const;
   ZEMBlobDimension_ BorderedSize(const ZEMBlobDimension_& input) const;
   ZEMBlobDimension_ OutputSize(const ZEMBlobDimension_& input) const;
 };

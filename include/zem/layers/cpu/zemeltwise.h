@@ -16,13 +16,12 @@ class ZEM_API ZEMEltwise : public ZEMPlanarLayer {
                                 Tensors& outputs, LayerStats& stats) override;
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
+  bool AddsAsTheyAre() const override;
 
   ZEMEltWiseOperType oper_type() const { return oper_type_; }
   void set_oper_type(ZEMEltWiseOperType type) { oper_type_ = type; }
   std::shared_ptr<float> coeffs() const { return coeffs_; }
   int num_coeffs() const { return num_coeffs_; }
-  // Whether it gives the sum of two inputs, neither of which is changed before.
-  bool AddsAsTheyAre() const;
 
  protected:
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;

@@ -32,6 +32,7 @@ class ZEM_API ZEMRecurrentLayer : public ZEMPlanarLayer {
   ZEMErrorCode_ ClearCalcCache() override;
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
+  std::string LeavesOut(const Tensors& inputs) const override;
 
  protected:
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const override;
