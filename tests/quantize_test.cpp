@@ -89,6 +89,7 @@ TEST(Quantize, FactorsGiveAllSumsTheCodesOfADivision) {
   for (const float scale : {0.0f, -500.0f, 1e-6f, 1e12f, INFINITY, NAN})
     EXPECT_EQ(0, FindCodeFactor(scale, 1, kLargest)) << scale;
   EXPECT_EQ(0, FindCodeFactor(2, 1, INT32_MAX)) << "products leave the floats that hold halves";
+  EXPECT_EQ(0, FindCodeFactor(9e37f, 1.4e33f, kLargest)) << "sum x out_scale becomes infinite";
 }
 
 TEST(Quantize, MeasuresRanges) {
