@@ -245,9 +245,8 @@ const ConvRule& CheckAgainstDoubles(const Shape& s, ZEMRTResource& rt) {
   }
   EXPECT_EQ(0, wrong) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
   EXPECT_TRUE(out.MarginsAreKept()) << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;
-  constexpr int kOwners = 2;  // this one and the forms
   std::shared_ptr<float> weight = forms.source.weight;
-  if (forms.DropWeight(weight, std::ssize(weights.values), kOwners)) {
+  if (forms.DropWeight(weight, std::ssize(weights.values))) {
     EXPECT_EQ(0,
               std::memcmp(forms.Weight().get(), weights.values.data(), 4 * weights.values.size()))
         << CaseOf(s, 0).json << " on " << s.height << "x" << s.width;

@@ -6,9 +6,11 @@
 #include <optional>
 #include <random>
 #include <sstream>
+#include <typeinfo>
 
 #include <gtest/gtest.h>
 
+#include "layers/quant/code_rows.h"
 #include "tests/avx_support.h"
 #include "tests/blob_tensor.h"
 #include "tests/quant_rows.h"
@@ -212,6 +214,7 @@ TEST_F(AvxMerging, AWaitingOutputIsOnlyWrittenForALayerThatDeclinesItsRows) {
       Merging offer = {.may_wait = true};
       ASSERT_EQ(ZEM_OK, MergeableLayer::Of(*first)->ForwardMerged(resource.rt(), a, b, offer));
       ASSERT_TRUE(offer.waiting);
+      EXPECT_THROW(RowsAs<CodeRows>(offer.waiting), std::bad_cast) << "they are floats";
 
       std::optional<RuledOut> plain;
       if (switched_off) plain.emplace(std::initializer_list<int>{ZEMRUNNINGMODE_AVX});

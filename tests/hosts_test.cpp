@@ -51,7 +51,7 @@ TEST(Hosts, AreToldWhatACallLacked) {
 
 TEST(Hosts, AFailedAllocationDoesNotOutliveItsCall) {
   std::vector<std::jthread> side_by_side;
-  for (const std::string kind : {"plain", "avx", "device", "complex", "scheduler"}) {
+  for (const std::string kind : {"plain", "avx", "growing", "device", "complex", "scheduler"}) {
     side_by_side.emplace_back([kind] { EXPECT_EQ(0, RunHost("no-memory-" + kind)) << kind; });
   }
 }

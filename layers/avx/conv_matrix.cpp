@@ -7,6 +7,7 @@
 
 #include "core/strided_copy.h"
 #include "layers/avx/kernels/kernel_sets.h"
+#include "layers/cpu/rows.h"
 #include "zem/core/zemlog.h"
 
 namespace zem {

@@ -70,6 +70,7 @@ void ConvInParts::Prepare(Part& part, int y, int x, const ZEMBuffFp32Proxy& in,
                  int64_t{rows_.stride} * columns_.kernel, columns_.stride, 1});
     ConvForms::Source source = source_;
     source.weight = {weights, weights.get()};
+    part.first_row = -1;  // if it throws, there are no forms
     part.forms.MakeFrom(source);
     part.first_row = down.first_tap;
     part.first_column = across.first_tap;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "layers/avx/conv_strips.h"
-#include "layers/avx/rows.h"
+#include "layers/cpu/rows.h"
 
 namespace zem {
 

@@ -3,7 +3,7 @@
 
 #include "core/bands.h"
 #include "layers/avx/conv_matrix.h"
-#include "layers/avx/rows.h"
+#include "layers/cpu/rows.h"
 
 namespace zem {
 
@@ -39,8 +39,9 @@ ConvRows::ConvRows(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                           const float* from, float* to) { pack(from, outputs, inputs, to); };
     state.forms->Fill(&ConvForms::rows, PackedSize(out.c, in.c), pack);
   } else if (packed.empty()) {
-    packed.resize(6 * PackedSize(out.c, in.c * 3));
-    state.kernels().pack_columns(state.weight(), out.c, in.c, packed.data());
+    state.forms->Make(packed, 6 * PackedSize(out.c, in.c * 3), [&](const float* from, float* to) {
+      state.kernels().pack_columns(from, out.c, in.c, to);
+    });
   }
 }
 

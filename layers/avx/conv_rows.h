@@ -1,7 +1,7 @@
 #pragma once
 
 #include "layers/avx/conv_state.h"
-#include "layers/avx/rows.h"
+#include "layers/cpu/rows.h"
 
 namespace zem {
 

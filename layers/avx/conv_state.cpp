@@ -33,18 +33,14 @@ int64_t ConvForms::weight_count() const {
 }
 
 void ConvForms::Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order order) {
-  const float* const weight = Weight().get();  // first: if it throws, the form must stay empty
-  (this->*form).resize(floats);
-  order(weight, (this->*form).data());
+  Make(this->*form, floats, order);
   ordered_ = form;
   order_ = std::move(order);
 }
 
-bool ConvForms::DropWeight(std::shared_ptr<float>& weight, int64_t count, int owners) {
-  if (!ordered_ || count != weight_count() || weight != source.weight ||
-      weight.use_count() != owners) {
+bool ConvForms::DropWeight(std::shared_ptr<float>& weight, int64_t count) {
+  if (!ordered_ || count != weight_count() || weight != source.weight || weight.use_count() != 2)
     return false;
-  }
   source.weight = weight = nullptr;
   return true;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "layers/avx/strip_plan.h"
@@ -38,11 +39,19 @@ struct ConvForms {
 
   // Drops what was made from anything else.
   void MakeFrom(const Source& from);
-  // Fills `rows`, `strips` or `narrow`.
+  // Fills an empty form with what pack(weight, packed) makes of the weights. A form that isn't
+  // empty is whole, whatever was thrown.
+  template <class Pack>
+  void Make(LargeVector<float>& form, int64_t floats, const Pack& pack) {
+    LargeVector<float> made(floats);
+    pack(Weight().get(), made.data());
+    form = std::move(made);
+  }
+  // The same for `rows`, `strips` or `narrow`, which then serve in the place of the weights.
   void Fill(LargeVector<float> ConvForms::*form, int64_t floats, Order order);
   // Lets go of the source's weights, which a layer has as `weight`, if a form has all `count` in
-  // its own order and nobody but so many `owners` knows the array.
-  bool DropWeight(std::shared_ptr<float>& weight, int64_t count, int owners);
+  // its own order and nobody but the two knows the array.
+  bool DropWeight(std::shared_ptr<float>& weight, int64_t count);
   // The source's, which it makes again if they were dropped.
   const std::shared_ptr<float>& Weight();
 
@@ -99,6 +108,8 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
 
 // Whether the tile filter with tiles of 6 or 8 is worth its transforms for an output of this size.
 bool TilesBeatDirect(int tile, int kernel, int height, int width);
+// Whether to make its weights, so many floats, anew for every picture instead of keeping them.
+bool MakesTileWeights(int64_t tiles, double floats);
 
 inline int64_t RoundUp(int64_t value, int64_t multiple) {
   return (value + multiple - 1) / multiple * multiple;

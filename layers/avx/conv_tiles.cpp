@@ -26,19 +26,12 @@ int64_t TileCost(int tile, int kernel, int height, int width) {
   return tile * tile * RoundUp(tiles, 8);
 }
 
-// Whether to make the weights anew in every run: where a run reads them once, that takes no longer
-// than fetching them, which are 4 times as many as the kernel's and more, from beyond the cache.
-bool MakesWeights(int tile, int tiles, int inputs, int outputs) {
-  constexpr int kMostTiles = 64, kLeastFloats = 1 << 20;
-  return tiles <= kMostTiles && outputs % 8 == 0 &&
-         PackedSize(outputs, inputs) * tile * tile >= kLeastFloats;
-}
-
 // Whether tiles of 4 are worth their products, which are more. They fill all lanes on any plane,
 // and have fewer weights. Measured for 15 sizes of planes with 16 to 256 channels.
 bool FasterInSmallTiles(int tile, int kernel, const ZEMBuffFp32Proxy& out) {
   const int64_t products = int64_t{16} * ((out.h + 1) / 2) * ((out.w + 1) / 2);
-  return kernel == 3 && out.c % kChannelStep == 0 &&
+  constexpr int kWidest = 512;  // strips are whole rows of tiles, and must stay in the cache
+  return kernel == 3 && out.c % kChannelStep == 0 && out.w <= kWidest &&
          products <= 1.3 * TileCost(tile, kernel, out.h, out.w);
 }
 
@@ -56,20 +49,19 @@ int TileSize(const ConvGeometry& g, int inputs, const ZEMBuffFp32Proxy& out) {
 }
 
 const float* PackedWeights(const ConvAVXState& state, int tile, int inputs, int outputs) {
-  LargeVector<float>& weights = state.forms->tiles[tile / 2 - 2];
-  if (weights.empty()) {
-    const float* const unpacked = state.weight();
-    weights.resize(tile * tile * PackedSize(outputs, inputs));
-    state.kernels().tiles(tile, state.kernel_w).pack(unpacked, outputs, inputs, weights.data());
-  }
-  return weights.data();
+  LargeVector<float>& packed = state.forms->tiles[tile / 2 - 2];
+  const auto pack = [&](const float* weight, float* to) {
+    state.kernels().tiles(tile, state.kernel_w).pack(weight, outputs, inputs, to);
+  };
+  if (packed.empty()) state.forms->Make(packed, tile * tile * PackedSize(outputs, inputs), pack);
+  return packed.data();
 }
 
 // Bands take rows of tiles, or output channels where there are so many weights that reading them
 // takes longest.
 void ConvInSmallTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                       const ConvAVXState& state) {
-  constexpr int kManyWeights = 1 << 20, kStrip = 32, kOutputs = 32;
+  constexpr int kManyWeights = 1 << 20, kStrip = 32, kOutputs = kSmallTileOutputs;
   const TileKernels& filter = state.kernels().tiles(4, 3);
   ConvJob whole = state.Job(in, 0, 0, out);
   whole.weights = PackedWeights(state, 4, in.c, out.c);
@@ -103,6 +95,14 @@ bool TilesBeatDirect(int tile, int kernel, int height, int width) {
   return 1.4 * TileCost(tile, kernel, height, width) <= direct;
 }
 
+// Where a run reads them once, making them takes little longer than fetching them, which are 4
+// times as many as the kernel's and more, from beyond the cache. Fewer than these are kept, which
+// is up to 1.7 times as fast.
+bool MakesTileWeights(int64_t tiles, double floats) {
+  constexpr int kMostTiles = 64, kMostKept = 1 << 22;
+  return tiles <= kMostTiles && floats > kMostKept;
+}
+
 void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                  const ConvAVXState& state) {
   const int tile = TileSize(state, in.c, out);
@@ -112,7 +112,8 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const TileKernels& filter = kernels.tiles(tile, state.kernel_w);
   ConvJob whole = state.Job(in, 0, 0, out);
   const int tiles = filter.tiles(whole);
-  const bool makes_weights = out.n == 1 && MakesWeights(tile, tiles, in.c, out.c);
+  const bool makes_weights = out.n == 1 && out.c % 8 == 0 &&
+                             MakesTileWeights(tiles, 1.0 * tile * tile * PackedSize(out.c, in.c));
   whole.weights = makes_weights ? nullptr : PackedWeights(state, tile, in.c, out.c);
   const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);

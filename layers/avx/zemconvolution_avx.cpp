@@ -40,10 +40,9 @@ void ZEMConvolutionAVX::KeepWeight() const {
 
 // Unless a frame has needed it again.
 void ZEMConvolutionAVX::DropWeight() {
-  constexpr int kOwners = 2;  // the layer and the forms
   ConvForms& forms = kept_->forms;
   if (!weight_ && forms.source.weight) KeepWeight();
-  if (!kept_->keeps_weight && forms.DropWeight(weight_, weight_data_size_, kOwners))
+  if (!kept_->keeps_weight && forms.DropWeight(weight_, weight_data_size_))
     weight_reordered_ = true;
 }
 
@@ -121,12 +120,13 @@ ConvAVXState ZEMConvolutionAVX::StateFor(ZEMRTResource& rt, const ConvGeometry& 
 void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEMBuffFp32Proxy in,
                                    ZEMBuffFp32Proxy out, Merging& merging) {
   ConvGeometry whole = geometry();
-  const auto* const bordered = dynamic_cast<const BorderedRows*>(merging.before);
+  const auto* before = RowsAs<RowMaker>(merging.before);
+  const auto* const bordered = dynamic_cast<const BorderedRows*>(before);
   if (bordered && ConvRows::KindOf(whole, in.c, out.c) != ConvRows::kPoints) {
     whole.pad_y += bordered->top;
     whole.pad_x += bordered->left;
     in = bordered->inside;
-    merging.before = nullptr;
+    before = nullptr;
   }
   ConvAVXState state = StateFor(*rt, whole, in.c);
   const ConvAVXKernelFunc routine = SelectConvAVXKernel(state, in.c, out.c, in.w).routine;
@@ -140,8 +140,8 @@ void ZEMConvolutionAVX::RunRoutine(const std::shared_ptr<ZEMRTResource>& rt, ZEM
   TakeIntoLastStep(rt, merging, out, state.last);
   const bool in_rows = routine != ConvInStrips && ConvRows::Fits(state, in.c, out);
   ConvRows* const rows = in_rows ? &kept_->rows.emplace(in, out, state) : nullptr;
-  if (merging.before && !(rows && rows->TakeRowsOf(*merging.before)))
-    MakeAllRows(*rt, default_thread_cnt_, *merging.before, in);
+  if (before && !(rows && rows->TakeRowsOf(*before)))
+    MakeAllRows(*rt, default_thread_cnt_, *before, in);
   if (!rows) return routine(in, out, state);
   if (merging.may_wait && merging.taken == std::ssize(merging.behind) && !rows->DealsChannels())
     merging.waiting = rows;

@@ -5,7 +5,7 @@
 
 #include "layers/avx/kernels/conv.h"
 #include "layers/avx/kernels/kernel_sets.h"
-#include "layers/avx/rows.h"
+#include "layers/cpu/rows.h"
 
 namespace zem {
 
@@ -81,8 +81,8 @@ ZEMErrorCode_ ZEMPoolingInRows::ForwardMerged(const std::shared_ptr<ZEMRTResourc
   if (code != ZEM_OK) return code;
   const ZEMBuffFp32Proxy in = Fp32View(*in_buff), out = Fp32View(*out_buff);
   *rows_ = {in, out};
-  if (merging.before && !rows_->TakeRowsOf(*merging.before))
-    MakeAllRows(*rt, default_thread_cnt_, *merging.before, in);
+  const auto* const before = RowsAs<RowMaker>(merging.before);
+  if (before && !rows_->TakeRowsOf(*before)) MakeAllRows(*rt, default_thread_cnt_, *before, in);
   if (merging.may_wait && merging.behind.empty())
     merging.waiting = rows_.get();
   else

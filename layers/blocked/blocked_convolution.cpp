@@ -85,6 +85,7 @@ ZEMErrorCode_ BlockedConvolution<kLanes>::SyncParamToDev() try {
     return ZEM_OK;
   }
   made->Init(*param_);
+  param_->weight = nullptr;  // the accelerator has it
   accelerator_ = made;
   this->reads_planes_ = made->ReadsPlanes(*param_);
   return ZEM_OK;
@@ -198,12 +199,10 @@ void BlockedConvolution<kLanes>::KeepWeight() const {
 // Unless a frame has needed it again.
 template <int kLanes>
 void BlockedConvolution<kLanes>::DropWeight() {
-  constexpr int kOwners = 3;  // the layer, the parameters and the forms
   ConvForms& forms = accelerator_->forms();
   if (!this->weight_ && forms.source.weight) KeepWeight();
-  if (keeps_weight_ || !forms.DropWeight(this->weight_, this->weight_data_size_, kOwners)) return;
-  param_->weight = nullptr;
-  this->weight_reordered_ = true;
+  if (!keeps_weight_ && forms.DropWeight(this->weight_, this->weight_data_size_))
+    this->weight_reordered_ = true;
 }
 
 template <int kLanes>

@@ -81,14 +81,11 @@ void ForStrips(ZEMRTResource& rt, int bands, const BlockedImage<L>& out, int mos
 }  // namespace
 
 template <int kLanes>
-void BlockedConvAccelerator<kLanes>::NeedWeight() try {
+void BlockedConvAccelerator<kLanes>::NeedWeight() {
   if (!forms_.rows.empty()) return;
   const int64_t floats = padded_outputs_ * conv_param_->group_inputs() * conv_param_->taps();
   forms_.Fill(&ConvForms::rows, RoundUp(floats, 16),
               [this](const float* weight, float* packed) { PackWeight(weight, packed); });
-} catch (const std::bad_alloc&) {
-  forms_.rows = {};
-  throw;
 }
 
 template <int kLanes>
@@ -333,20 +330,20 @@ auto BlockedConvAccelerator<kLanes>::TilesFor(const Image& out, int least_tiles)
 
 template <int kLanes>
 const float* BlockedConvAccelerator<kLanes>::TileWeights(const Tiles& filter) {
-  if (!tile_weight_.empty()) return tile_weight_.data();
-  constexpr int L = kLanes;
-  const BlockedConvParam& p = *this->conv_param_;
-  const int points = filter.side * filter.side;
-  const int64_t out_block = int64_t{p.input_channel} * L;
-  const int64_t point_stride = this->BlocksOf(p.output_channel) * out_block;
-  tile_weight_.AssignZeros(points * point_stride);
-  const float* weight = forms_.Weight().get();
+  LargeVector<float>& packed = forms_.tiles[filter.side / 2 - 2];
+  if (!packed.empty()) return packed.data();
+  const BlockedConvParam& p = *conv_param_;
+  const int64_t out_block = int64_t{p.input_channel} * kLanes;
+  const int64_t point_stride = BlocksOf(p.output_channel) * out_block;
   const int64_t products = p.input_channel * p.taps();
-  for (int o = 0; o < p.output_channel; o += L) {
-    filter.weights(weight + o * products, products, std::min(L, p.output_channel - o),
-                   p.input_channel, tile_weight_.data() + o / L * out_block, point_stride);
-  }
-  return tile_weight_.data();
+  const int64_t floats = filter.side * filter.side * point_stride;
+  forms_.Make(packed, RoundUp(floats, 16), [&](const float* weight, float* to) {
+    for (int o = 0; o < p.output_channel; o += kLanes) {
+      filter.weights(weight + o * products, products, std::min(kLanes, p.output_channel - o),
+                     p.input_channel, to + o / kLanes * out_block, point_stride);
+    }
+  });
+  return packed.data();
 }
 
 template <class Rows>
@@ -387,14 +384,11 @@ void GeneralAccelerator<Rows>::RunTiles(ZEMRTResource& rt, int threads, const Ti
   });
 }
 
-// Whether every run makes the weights of its points anew. They are 2.5 times as many as the
-// kernel's and more: for a few tiles, fetching them from beyond the cache takes as long.
 template <class Rows>
 bool GeneralAccelerator<Rows>::MakesWeights(const Tiles& filter, const Image& out) const {
-  constexpr int kMostTiles = 64, kLeastFloats = 1 << 20;
   const int64_t tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
   const double floats = 1.0 * filter.side * filter.side * this->conv_param_->input_channel * out.c;
-  return out.n == 1 && tiles <= kMostTiles && floats >= kLeastFloats;
+  return out.n == 1 && MakesTileWeights(tiles, floats);
 }
 
 // A band takes blocks of the output. Their weights are made for some inputs at a time, so that they

@@ -123,7 +123,6 @@ class BlockedConvAccelerator {
 
  private:
   ConvForms forms_;
-  PackedFloats tile_weight_;  // made when a frame first needs it
 };
 
 // The three accelerators of a mode whose kernels are rows of kernels/rows.h, such as NC8xRows.

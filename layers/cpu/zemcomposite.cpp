@@ -229,7 +229,7 @@ bool ZEMCompositeLayer::MayTakeRows(size_t index, bool any) const {
 
 ZEMErrorCode_ ZEMCompositeLayer::RunMerged(const std::shared_ptr<ZEMRTResource>& rt,
                                            Tensors& inputs, Tensors& outputs, Merging& outer) {
-  const RowMaker* waiting = outer.before;
+  const WaitingRows* waiting = outer.before;
   int done = 0;  // of the next layers, by the one in front of them
   const ZEMErrorCode_ code =
       ForEach(&inputs, outputs, [&](const InnerLayer& part, Tensors* from, Tensors& to) {

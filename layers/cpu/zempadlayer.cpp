@@ -5,7 +5,7 @@
 #include "core/bands.h"
 #include "layers/cpu/border.h"
 #include "layers/cpu/planes.h"
-#include "layers/quant/code_rows.h"
+#include "layers/cpu/rows.h"
 #include "net/open_buffs.h"
 #include "net/param_reader.h"
 #include "zem/layers/cpu/zempointwise.h"
@@ -16,47 +16,9 @@ namespace {
 
 constexpr char kTag[] = "zem.ZEMPadLayer";
 
-class Codes final : public DequantisedRows {
- public:
-  Codes() = default;
-  Codes(const DequantisedRows& before, const ZEMBlobDimension_& in, int top, int left, int width)
-      : before_(&before), in_(in), top_(top), left_(left), width_(width) {}
+}  // namespace
 
-  int RowStep() const override { return 1; }
-  double RowWork() const override { return 2 * before_->RowWork(); }
-  int64_t RowScratch(int rows) const override { return before_->RowScratch(rows); }
-  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
-                float* scratch) const override {
-    MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,
-                     [&](int row, const ZEMBuffFp32Proxy& inside) {
-                       before_->MakeRows(picture, row, inside, scratch);
-                     });
-  }
-
-  bool QuantiseWith(float scale, bool ends_move) const override {
-    return before_->QuantiseWith(scale, ends_move || BorderMovesEnds(left_, in_.w, width_));
-  }
-  bool FindCodes(BorderedCodes& codes) const override {
-    if (!before_->FindCodes(codes)) return false;
-    codes.top += top_;
-    codes.left += left_;
-    return true;
-  }
-  void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
-                 uint8_t* scratch) const override {
-    MakeBorderedRows(in_.h, in_.w, top_, left_, first, out,
-                     [&](int row, const ZEMBuffInt8Proxy& inside) {
-                       before_->MakeCodes(picture, channel, row, inside, scratch);
-                     });
-  }
-
- private:
-  const DequantisedRows* before_ = nullptr;
-  ZEMBlobDimension_ in_ = {};
-  int top_ = 0, left_ = 0, width_ = 0;
-};
-
-class Floats final : public BorderedRows {
+class ZEMPadLayer::WrittenRows final : public BorderedRows {
  public:
   int RowStep() const override { return 1; }
   // Shared where the border would be if it were written at once.
@@ -75,15 +37,8 @@ class Floats final : public BorderedRows {
   }
 };
 
-}  // namespace
-
-struct ZEMPadLayer::Waiting {
-  Codes codes;
-  Floats floats;
-};
-
 ZEMPadLayer::ZEMPadLayer()
-    : MergeableLayer(typeid(ZEMPadLayer)), waiting_(std::make_unique<Waiting>()) {}
+    : MergeableLayer(typeid(ZEMPadLayer)), rows_(std::make_unique<WrittenRows>()) {}
 
 ZEMPadLayer::~ZEMPadLayer() = default;
 
@@ -163,24 +118,24 @@ ZEMErrorCode_ ZEMPadLayer::ForwardMerged(const std::shared_ptr<ZEMRTResource>& r
                                          Tensors& outputs, Merging& merging) {
   const ZEMBlobDimension_ in = inputs[0]->dim();
   const bool waits = merging.may_wait && merging.behind.empty() && std::min(in.h, in.w) > 0;
-  const auto* const codes = dynamic_cast<const DequantisedRows*>(merging.before);
-  if (!waits || !codes) WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
+  const WaitingRows* bordered = nullptr;
+  if (waits && merging.before)
+    bordered = merging.before->InBorder(in.h, in.w, {top_, left_, int64_t{in.w} + left_ + right_});
+  if (!bordered) WriteWaitingRows(*rt, default_thread_cnt_, merging.before, *inputs[0]);
   if (!waits) return Forward(rt, false, inputs, outputs);
   std::shared_ptr<ZEMBuff> source;
   std::shared_ptr<ZEMBuff> unwritten;
-  ZEMErrorCode_ code = codes ? ZEM_OK : inputs[0]->GenerateData(rt, ZEM_FP32, true, false);
+  ZEMErrorCode_ code = bordered ? ZEM_OK : inputs[0]->GenerateData(rt, ZEM_FP32, true, false);
   if (code == ZEM_OK) code = Forward(rt, true, inputs, outputs);
   if (code == ZEM_OK) code = OpenBuffs(ZEM_FP32, *inputs[0], *outputs[0], source, unwritten, kTag);
   if (code != ZEM_OK) return code;
-  if (codes) {
-    waiting_->codes = {*codes, in, top_, left_, outputs[0]->w()};
-    merging.waiting = &waiting_->codes;
-  } else {
-    waiting_->floats.inside = Fp32View(*source);
-    waiting_->floats.top = top_;
-    waiting_->floats.left = left_;
-    merging.waiting = &waiting_->floats;
+  if (!bordered) {
+    rows_->inside = Fp32View(*source);
+    rows_->top = top_;
+    rows_->left = left_;
+    bordered = rows_.get();
   }
+  merging.waiting = bordered;
   return ZEM_OK;
 }
 

@@ -64,6 +64,8 @@ ZEMErrorCode_ ZEMSmoothWeight::CheckInputs(const Tensors& inputs) const {
 void ZEMSmoothWeight::Compute(const std::vector<ZEMBuffFp32Proxy>& in,
                               const ZEMBuffFp32Proxy& out) {
   ring_.Fit(frame_len_, in[0].h, in[0].w);
+  const size_t frames = std::min(ring_.count, ring_.length - 1) + 1;
+  products_.reserve(frames * (frames + 1) / 2);  // first: a new frame must get all its products
   ring_.Add(in[0]);
   UpdateProducts();
   FindWeights();

@@ -159,13 +159,9 @@ class ByteConvolution::Planes final : public CodeRows {
     whole_.pad_x += codes.left;
   }
 
-  int RowStep() const override { return 1; }
   double RowWork() const override {
     return WorkOfRow(whole_.kernel * whole_.kernel, whole_.out, before_);
   }
-  int64_t RowScratch(int) const override { return 0; }
-  void MakeRows(int, int, const ZEMBuffFp32Proxy&, float*) const override {}  // they are no floats
-
   int64_t CodeScratch(int rows) const override {
     const int64_t own = OwnScratch(rows);
     return before_ ? own + InputBytes(rows) + before_->CodeScratch(InputRows(rows)) : own;

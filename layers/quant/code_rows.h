@@ -1,33 +1,10 @@
 #pragma once
 
-#include <algorithm>
-
-#include "layers/avx/rows.h"
+#include "layers/avx/kernels/quantize.h"
+#include "layers/cpu/rows.h"
 #include "layers/quant/codes.h"
 
 namespace zem {
-
-// Some rows of planes with a border of zeros around h x w elements. Calls make(first row of those,
-// where its rows go) for what lies inside.
-template <class View, typename Make>
-void MakeBorderedRows(int h, int w, int top, int left, int first, const View& out,
-                      const Make& make) {
-  const int begin = std::clamp(top - first, 0, out.h);
-  const int end = std::clamp(top + h - first, begin, out.h);
-  View inside = out;
-  inside.data += begin * out.row_stride + left;
-  inside.h = end - begin;
-  inside.w = w;
-  if (inside.h > 0) make(first + begin - top, inside);
-  for (int ch = 0; ch < out.c; ++ch) {
-    auto* row = out.data + ch * out.plane_stride;
-    for (int y = 0; y < out.h; ++y, row += out.row_stride) {
-      const bool outside = y < begin || y >= end;
-      std::fill_n(row, outside ? out.row_stride : left, 0);
-      if (!outside) std::fill(row + left + w, row + out.row_stride, 0);
-    }
-  }
-}
 
 // int8 codes with zeros around them: `top` rows and `left` columns in front, others behind.
 struct BorderedCodes {
@@ -36,14 +13,15 @@ struct BorderedCodes {
 };
 
 // Rows of int8 codes that aren't written yet.
-class CodeRows : public RowMaker {
+class CodeRows : public virtual WaitingRows {
  public:
   // Whether they are codes that lie in memory, but for a border. Who has one of its own may read
   // them there.
   virtual bool FindCodes(BorderedCodes&) const { return false; }
   // Bytes of scratch memory that `rows` rows take.
   virtual int64_t CodeScratch(int rows) const = 0;
-  // As MakeRows, for out.c channels from `channel` on. It writes no further than the rows' padding.
+  // Rows [first, first + out.h) of one picture, for out.c channels from `channel` on. It writes no
+  // further than the rows' padding.
   virtual void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
                          uint8_t* scratch) const = 0;
 
@@ -63,17 +41,14 @@ inline void WriteCodes(ZEMRTResource& rt, int bands, const CodeRows& rows,
   });
 }
 
-// With AVX2, the ends of rows beyond a multiple of this are quantised one by one, and round ties
-// otherwise.
-inline constexpr int kQuantisedAtOnce = 16;
-// Whether a border makes other floats such ends.
-inline bool BorderMovesEnds(int left, int width, int bordered_width) {
-  return left > 0 || width / kQuantisedAtOnce != bordered_width / kQuantisedAtOnce;
+// Whether a border moves the place in a row where codes round otherwise to other floats.
+inline bool BorderMovesEnds(int left, int width, int64_t bordered_width) {
+  return left > 0 || QuantisedInVectors(width) != QuantisedInVectors(bordered_width);
 }
 
 // Rows of floats that were codes, each of which has become one float: whoever wants codes again
 // needn't have the floats. They need no scratch memory.
-class DequantisedRows : public CodeRows {
+class DequantisedRows : public RowMaker, public CodeRows {
  public:
   // Whether MakeCodes gives, from now on, what Quantize would make of the floats with this scale;
   // with `ends_move`, also when they stand elsewhere in their rows.
@@ -82,6 +57,48 @@ class DequantisedRows : public CodeRows {
 
  protected:
   ~DequantisedRows() = default;
+};
+
+// The same with a border, whose codes are 0 too.
+class BorderedDequantisedRows final : public DequantisedRows {
+ public:
+  BorderedDequantisedRows() = default;
+  BorderedDequantisedRows(const DequantisedRows& inside, int h, int w, const RowBorder& border)
+      : inside_(&inside), h_(h), w_(w), border_(border) {}
+
+  int RowStep() const override { return 1; }
+  double RowWork() const override { return 2 * inside_->RowWork(); }
+  int64_t RowScratch(int rows) const override { return inside_->RowScratch(rows); }
+  void MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out,
+                float* scratch) const override {
+    MakeBorderedRows(h_, w_, border_.top, border_.left, first, out,
+                     [&](int row, const ZEMBuffFp32Proxy& inside) {
+                       inside_->MakeRows(picture, row, inside, scratch);
+                     });
+  }
+
+  bool QuantiseWith(float scale, bool ends_move) const override {
+    return inside_->QuantiseWith(scale,
+                                 ends_move || BorderMovesEnds(border_.left, w_, border_.width));
+  }
+  bool FindCodes(BorderedCodes& codes) const override {
+    if (!inside_->FindCodes(codes)) return false;
+    codes.top += border_.top;
+    codes.left += border_.left;
+    return true;
+  }
+  void MakeCodes(int picture, int channel, int first, const ZEMBuffInt8Proxy& out,
+                 uint8_t* scratch) const override {
+    MakeBorderedRows(h_, w_, border_.top, border_.left, first, out,
+                     [&](int row, const ZEMBuffInt8Proxy& inside) {
+                       inside_->MakeCodes(picture, channel, row, inside, scratch);
+                     });
+  }
+
+ private:
+  const DequantisedRows* inside_ = nullptr;
+  int h_ = 0, w_ = 0;
+  RowBorder border_ = {};
 };
 
 // The same of pixels of uint8 codes.

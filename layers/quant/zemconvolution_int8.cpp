@@ -102,7 +102,7 @@ ZEMErrorCode_ ZEMConvolutionINT8::Run(const std::shared_ptr<ZEMRTResource>& rt, 
 
 void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
                                       const ZEMBuffInt8Proxy& out, Merging& merging) {
-  const auto* const before = static_cast<const CodeRows*>(merging.before);
+  const auto* const before = RowsAs<CodeRows>(merging.before);
   if (std::min({in.n, in.h, in.w}) == 0 || !bytes_.Prepare(source())) {
     if (before) WriteCodes(rt, LightBands(rt, *this, in), *before, in);
     return core_.Run(rt, in, out, output_scale_[0], divisors_.data());

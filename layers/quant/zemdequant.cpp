@@ -60,6 +60,11 @@ class ZEMDequant::Rows final : public DequantisedRows {
     return values_.Finish(rt, layers);
   }
 
+  const WaitingRows* InBorder(int h, int w, const RowBorder& border) const override {
+    bordered_ = {*this, h, w, border};
+    return &bordered_;
+  }
+
   int RowStep() const override { return 1; }
   double RowWork() const override { return codes_.c / 8.0 * codes_.row_stride; }
   int64_t RowScratch(int) const override { return 0; }
@@ -69,7 +74,7 @@ class ZEMDequant::Rows final : public DequantisedRows {
       Dequantize(codes, out, scale_);
       return;
     }
-    const int64_t vectors = codes_.w / kDequantisedAtOnce * kDequantisedAtOnce;
+    const int64_t vectors = DequantisedInVectors(codes_.w);
     ForEachRowPair(codes, out, [&](const int8_t* from, float* to) {
       for (int64_t x = 0; x < codes_.w; ++x)
         to[x] = values_.row(x >= vectors)[static_cast<uint8_t>(from[x])];
@@ -80,8 +85,9 @@ class ZEMDequant::Rows final : public DequantisedRows {
     const Key key = {values_.version(), scale, UseAvx2()};
     if (!std::isfinite(scale)) return false;  // it would leave no code for 0
     if (key == key_) return !ends_move || tables_.size() == 1;
-    key_ = key;
+    tables_.reserve(4);  // first: if it throws, the key must stay that of the tables
     tables_.clear();
+    key_ = key;
     // Codes of whole vectors, of what is left to round one by one, and of what was dequantised so.
     // A border can also move the last into whole vectors.
     for (const int ends : {0, 1, 2, 3}) {
@@ -113,8 +119,7 @@ class ZEMDequant::Rows final : public DequantisedRows {
         tables_[0].MapRows(run);
         continue;
       }
-      const int64_t ends[] = {out.w / kQuantisedAtOnce * kQuantisedAtOnce,
-                              out.w / kDequantisedAtOnce * kDequantisedAtOnce, out.w};
+      const int64_t ends[] = {QuantisedInVectors(out.w), DequantisedInVectors(out.w), out.w};
       for (int i = 0; i < 3; ++i) {
         run.count = ends[i] - (i > 0 ? ends[i - 1] : 0);
         tables_[i].MapRows(run);
@@ -126,7 +131,6 @@ class ZEMDequant::Rows final : public DequantisedRows {
 
  private:
   static constexpr int kCodes = CodeValues::kCodes;
-  static constexpr int kDequantisedAtOnce = 8;  // as kQuantisedAtOnce
 
   // All in one row, or in rows so short that each is such an end.
   static ZEMBuffProxy SizeOfAll(bool ends) {
@@ -154,6 +158,7 @@ class ZEMDequant::Rows final : public DequantisedRows {
   CodeValues values_;
   mutable std::vector<CodeTable> tables_;  // of the last to ask for codes
   mutable Key key_;
+  mutable BorderedDequantisedRows bordered_;
 };
 
 ZEMDequant::ZEMDequant() : MergeableLayer(typeid(ZEMDequant)), rows_(std::make_unique<Rows>()) {

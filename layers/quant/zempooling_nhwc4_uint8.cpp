@@ -27,6 +27,8 @@ LogPlace ZEMPoolingNhwc4UInt8::log_place() const { return kTag; }
 ZEMErrorCode_ ZEMPoolingNhwc4UInt8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                             Tensors& inputs, Tensors& outputs) {
   if (pooling_type_ != kMax || global_pooling_) {
+    ZEM_LOG_AT(kLogError, log_place(), "no uint8 codes for %s pooling, layer name:%s",
+               global_pooling_ ? "global" : "average", name_.c_str());
     ZEM_LOG_AT(kLogError, log_place(),
                "poolling quantize only support max pooling/global poolling now");
     return ZEM_NOT_SUPPORTED;

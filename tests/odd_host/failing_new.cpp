@@ -18,6 +18,7 @@ constexpr size_t kSlots = 1 << 16;  // a hash set; 0 is a free slot
 
 std::mutex g_mutex;
 std::atomic<bool> g_armed{false};
+std::atomic<size_t> g_largest{0};
 
 uint64_t* FailedPlaces() {
   static void* const slots = mmap(nullptr, kSlots * sizeof(uint64_t), PROT_READ | PROT_WRITE,
@@ -50,6 +51,7 @@ bool Fails(const void* caller, size_t size) {
 
 void* Allocate(const void* caller, size_t size, std::align_val_t alignment = {}) {
   if (Fails(caller, size)) return nullptr;
+  if (size > g_largest) g_largest = size;
   void* block = nullptr;
   const size_t boundary = std::max(static_cast<size_t>(alignment), alignof(std::max_align_t));
   return posix_memalign(&block, boundary, std::max<size_t>(size, 1)) == 0 ? block : nullptr;
@@ -62,6 +64,8 @@ void* OrThrow(void* block) { return block ? block : throw std::bad_alloc(); }
 void FailNextNewPlace() { g_armed = true; }
 
 bool StopFailing() { return !g_armed.exchange(false); }
+
+size_t TakeLargestNew() { return g_largest.exchange(0); }
 
 void ForgetPlaces() { std::memset(FailedPlaces(), 0, kSlots * sizeof(uint64_t)); }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 // Replaces operator new in the whole process.
 //
 // Allocations are told apart by their place: who calls, how deep in its stack, for how many bytes,
@@ -14,5 +16,8 @@ void FailNextNewPlace();
 bool StopFailing();
 // From now on all places count as new again.
 void ForgetPlaces();
+
+// The bytes of the largest block that has been asked for since the last call.
+size_t TakeLargestNew();
 
 }  // namespace zem::test

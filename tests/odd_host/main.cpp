@@ -126,6 +126,7 @@ void LimitThreads(bool limited) {
 }
 
 // False when no place was left.
+template <class Session>
 bool FailOneAllocation(const Session& session) {
   FailNextNewPlace();
   session.Run(1);
@@ -164,6 +165,23 @@ int RunOutOfMemory(Session session, Session::Kind kind, ZEMRunningMode_ mode = Z
   }
 }
 
+// In every mode whose layers keep something from frame to frame.
+int GrowOutOfMemory(const std::string& folder) {
+  for (const ZEMRunningMode_ mode :
+       {ZEMRUNNINGMODE_C, ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_C_INT8, ZEMRUNNINGMODE_AVX2_INT8,
+        ZEMRUNNINGMODE_AVX_NC4HW4, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
+        ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32}) {
+    const GrowingSession session(folder, mode);
+    session.Run();
+    ForgetPlaces();
+    int failed = 0;
+    while (FailOneAllocation(session)) ++failed;
+    session.Run();
+    if (failed < 100) return 1;
+  }
+  return 0;
+}
+
 }  // namespace
 }  // namespace zem::test
 
@@ -189,6 +207,7 @@ int main(int argc, char** argv) {
     ZEMSetKVConfig("enable_software_device", "1");
     return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_D3D_FP32);
   }
+  if (habit == "no-memory-growing") return GrowOutOfMemory(argv[2]);
   if (habit == "no-memory-complex") return RunOutOfMemory(session, Session::kComplex);
   if (habit == "no-memory-scheduler") return RunOutOfMemory(session, Session::kScheduler);
   return 2;

@@ -1,10 +1,12 @@
 #include "tests/odd_host/session.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 
+#include "tests/odd_host/failing_new.h"
 #include "zem_core.h"
 
 namespace zem::test {
@@ -37,13 +39,13 @@ ZEMErrorCode_ MakeContext(Session::Kind kind, bool on_device, void** ctx) {
   return code;
 }
 
-ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
+ZEMErrorCode_ MakeEngine(const Session& session, ZEMBlobDimension_ size, void* ctx, void** engine) {
   const char* input = "in";
   const char* output = "out";
-  ZEMBlobDimension_ size{1, 1, 2, 2};
   ZEMModelEngineParam_ param{};
   param.param_file = session.description.c_str();
   param.bin_file = session.weights.c_str();
+  param.table_file = session.table.c_str();
   param.input_blobs = &input;
   param.output_blobs = &output;
   param.input_count = param.output_count = 1;
@@ -51,6 +53,7 @@ ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
   param.input_data_type = param.output_data_type = ZEM_FP32;
   param.use_remote_calc = session.remote;
   param.running_mode = session.mode;
+  param.inplace_mode = session.inplace;
   *engine = nullptr;
   const ZEMErrorCode_ code = session.kind == Session::kComplex
                                  ? ZEMModelEngineComplexCreate(ctx, &param, &param, true, engine)
@@ -60,6 +63,18 @@ ZEMErrorCode_ MakeEngine(const Session& session, void* ctx, void** engine) {
   }
   return code;
 }
+
+// Makes a call again when it fails, as often as is allowed.
+struct Calls {
+  template <typename Function>
+  void operator()(const char* what, Function function) {
+    for (ZEMErrorCode_ code; (code = function()) != ZEM_OK;) {
+      Require(failures_allowed-- > 0, what, code);
+    }
+  }
+
+  int failures_allowed;
+};
 
 }  // namespace
 
@@ -96,17 +111,13 @@ Session::Session(const std::string& folder, int large_layers)
 }
 
 void Session::Run(int failures_allowed) const {
-  const auto call = [&](const char* what, auto function) {
-    for (ZEMErrorCode_ code; (code = function()) != ZEM_OK;) {
-      Require(failures_allowed-- > 0, what, code);
-    }
-  };
+  Calls call = {failures_allowed};
   void* ctx = nullptr;
   call("making a context",
        [&] { return MakeContext(kind, mode == ZEMRUNNINGMODE_D3D_FP32, &ctx); });
   for (int i = 0; i < 2; ++i) {
     void* engine = nullptr;
-    call("making an engine", [&] { return MakeEngine(*this, ctx, &engine); });
+    call("making an engine", [&] { return MakeEngine(*this, {1, 1, 2, 2}, ctx, &engine); });
     ZEMBlobDimension_ size{};
     call("asking a size", [&] { return ZEMModelEngineGetBlobDimension(engine, "out", &size); });
     Require(size.n == 1 && size.c == 1 && size.h == 4 && size.w == 4, "the size");
@@ -120,6 +131,75 @@ void Session::Run(int failures_allowed) const {
                                          -10, -10, -20, -20, -23, -23, -43, -43},
             "the result");
     call("a new stream", [&] { return ZEMModelEngineClearCalcCache(engine); });
+    Require(ZEMModelEngineDestroy(engine) == ZEM_OK, "destroying an engine");
+  }
+  Require(ZEMUninitialize(ctx) == ZEM_OK, "ending a context");
+}
+
+GrowingSession::GrowingSession(const std::string& folder, ZEMRunningMode_ mode) : session_(folder) {
+  constexpr int kWidth = 16;
+  session_.mode = mode;
+  session_.inplace = true;
+  std::ofstream text(session_.description), numbers(session_.weights, std::ios::binary);
+  if (mode == ZEMRUNNINGMODE_C) {
+    text << "2 0\nInput in 0 1 in\nSmoothWeight out 1 1 in out 1 4\n";
+    return;
+  }
+  session_.table = folder + "/net.json";
+  std::ofstream table(session_.table);
+  std::string blob = "in";
+  table << R"({"quant_table":[{"layer_type":"Input","output_scale":[127]})";
+  const auto convolve = [&](const std::string& to, int inputs, int outputs, int kernel) {
+    const int count = inputs * outputs * kernel * kernel;
+    text << "Convolution " << to << " 1 1 " << blob << ' ' << to << ' ' << outputs << ' ' << kernel
+         << " 1 " << kernel / 2 << " 0 1 " << count << '\n';
+    table << R"(,{"layer_type":"Convolution","output_scale":[32],"weight_scale":[127)";
+    for (int i = 1; i < outputs; ++i) table << ",127";
+    table << "]}";
+    for (int i = 0; i <= count; ++i) {  // behind a word without a meaning
+      const float weight = static_cast<float>(i * 37 % 64 - 20) / 64 / kernel;
+      numbers.write(reinterpret_cast<const char*>(&weight), 4);
+    }
+    blob = to;
+  };
+  text << "7 0\nInput in 0 1 in\n";
+  convolve("open", 1, kWidth, 1);
+  convolve("mix", kWidth, kWidth, 3);
+  text << "Sigmoid bend 1 1 mix bent\n";
+  table << R"(,{"layer_type":"Sigmoid","output_scale":[127]})";
+  text << "Permute turn 1 1 bent turned 2 1 0\n";  // in planes, which changes nothing
+  table << R"(,{"layer_type":"Permute","output_scale":[127]})";
+  blob = "turned";
+  convolve("more", kWidth, kWidth, 3);
+  convolve("out", kWidth, 1, 1);
+  table << "]}";
+}
+
+void GrowingSession::Run(int failures_allowed) const {
+  constexpr ZEMBlobDimension_ kSizes[] = {{1, 1, 3, 5}, {1, 1, 24, 40}};
+  constexpr int kMost = 24 * 40;
+  static std::array<float, kMost> in, out;
+  for (int i = 0; i < kMost; ++i) in[i] = static_cast<float>(i * 29 % 101) / 101;
+  Calls call = {failures_allowed};
+  void* ctx = nullptr;
+  call("making a context", [&] { return MakeContext(Session::kPlain, false, &ctx); });
+  const bool first = results_.empty();
+  size_t done = 0;
+  for (const ZEMBlobDimension_& size : kSizes) {
+    void* engine = nullptr;
+    call("making an engine", [&] { return MakeEngine(session_, size, ctx, &engine); });
+    void* inputs[] = {in.data()};
+    void* outputs[] = {out.data()};
+    const auto process = [&] { return ZEMModelEngineDoProcess(engine, inputs, outputs); };
+    for (int frame = 0; frame < 4; ++frame) call("a request", process);
+    call("a new stream", [&] { return ZEMModelEngineClearCalcCache(engine); });
+    TakeLargestNew();
+    call("a request", process);
+    Require(TakeLargestNew() < 8192, "to do without memory");
+    const size_t count = size_t{1} * size.h * size.w;
+    if (first) results_.insert(results_.end(), out.begin(), out.begin() + count);
+    Require(std::equal(out.begin(), out.begin() + count, results_.begin() + done), "the result");
+    done += count;
     Require(ZEMModelEngineDestroy(engine) == ZEM_OK, "destroying an engine");
   }
   Require(ZEMUninitialize(ctx) == ZEM_OK, "ending a context");

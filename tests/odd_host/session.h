@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "zem_core.h"
 
@@ -20,9 +21,25 @@ struct Session {
 
   std::string description;
   std::string weights;
+  std::string table = {};
   Kind kind = kPlain;
   ZEMRunningMode_ mode = ZEMRUNNINGMODE_C;
   bool remote = false;
+  bool inplace = false;
+};
+
+// The same with a net whose second engine gets larger frames: convolutions and an activation, or in
+// mode 0 a layer that remembers frames. The first Run keeps the results of new streams, and each
+// later one must have the same. No request but an engine's first may take memory worth mentioning.
+class GrowingSession {
+ public:
+  GrowingSession(const std::string& folder, ZEMRunningMode_ mode);
+
+  void Run(int failures_allowed = 0) const;
+
+ private:
+  Session session_;
+  mutable std::vector<float> results_;
 };
 
 }  // namespace zem::test

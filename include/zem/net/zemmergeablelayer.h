@@ -7,7 +7,7 @@
 
 namespace zem {
 
-class RowMaker;
+class WaitingRows;
 
 // A layer that adds two tensors.
 struct MergeableSum {
@@ -27,14 +27,14 @@ struct Merging {
   // then.
   bool may_wait = false;
   // The input isn't written yet. The layer takes its rows from here, or writes it first.
-  const RowMaker* before = nullptr;
+  const WaitingRows* before = nullptr;
   MergeableSum* sum = nullptr;  // null: none is offered
 
   // So many of `behind` must be skipped: their work is done.
   int taken = 0;
   // The output isn't written: this is the next layer's `before`. Only when all of `behind` is
   // taken.
-  const RowMaker* waiting = nullptr;
+  const WaitingRows* waiting = nullptr;
 };
 
 // For layers that do their neighbours' work along with their own. This is no part of ZEMLayer,

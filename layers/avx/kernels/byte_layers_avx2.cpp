@@ -1,5 +1,6 @@
 #include "layers/avx/kernels/byte_layers.h"
 #include "layers/avx/kernels/intrinsics.h"
+#include "layers/avx/kernels/quantize.h"
 
 #pragma GCC target("avx2,fma")
 
@@ -93,7 +94,7 @@ void LimitCodesAVX2(const int8_t* in, int8_t* out, int64_t count, const CodeLimi
 // Lanes are planes, so eight pixels of each are turned round. Every 256 pixels begin a new sum.
 void AveragePlanesInt8AVX2(const ZEMBuffInt8Proxy& planes, float scale, float* means) {
   constexpr int kPass = 256;
-  const int64_t eights = planes.w / 8 * 8;
+  const int64_t eights = DequantisedInVectors(planes.w);
   const float reciprocal = 1 / scale;
   __m256 total = {}, sum = {};
   int added = 0;

@@ -20,12 +20,12 @@ struct Addend {
   float ratio;
 };
 
-// A row of an int8 input as floats: whole eights by the reciprocal, the rest by division.
+// A row of an int8 input as floats, those that DequantizeInt8AVX2 makes.
 struct FloatRow {
   FloatRow(bool repeated, float scale, int64_t width)
       : repeated(repeated),
-        ends_in_eights(width % 8 == 0),
-        eights(width / 8 * 8),
+        whole(DequantisedInVectors(width) == width),
+        turn(static_cast<int>(DequantisedInVectors(width))),
         scale(scale),
         reciprocal(1 / scale) {}
 
@@ -46,18 +46,18 @@ struct FloatRow {
   ZEM_ALWAYS_INLINE typename I::Floats LastAt(int64_t i) const {
     if (repeated) return typename I::Floats{} + value;
     const typename I::Floats values = I::ToFloats(I::Widen(codes + i));
-    const int left = static_cast<int>(eights - i);
+    const int left = static_cast<int>(turn - i);
     return I::Lanes() < left ? values * reciprocal : values / scale;
   }
   template <class I>
   ZEM_ALWAYS_INLINE typename I::Floats Gather(typename I::Ints at) const {
     const typename I::Floats values = I::ToFloats(I::GatherWords(codes, at) << 24 >> 24);
-    return at < static_cast<int>(eights) ? values * reciprocal : values / scale;
+    return at < turn ? values * reciprocal : values / scale;
   }
 
   const int8_t* codes = nullptr;
-  bool repeated, ends_in_eights;
-  int64_t eights;
+  bool repeated, whole;
+  int turn;  // from the reciprocal to division
   float scale, reciprocal;
   float value = 0;  // of the first code
 };
@@ -117,7 +117,7 @@ struct CodeSteps {
       i += kLanes * vectors;
     };
     while (i + 4 * kLanes <= width) store(std::integral_constant<int, 4>());
-    while (i + 16 <= width) store(std::integral_constant<int, 16 / kLanes>());
+    while (i < QuantisedInVectors(width)) store(std::integral_constant<int, 16 / kLanes>());
     // Up to 15 codes, halves of which go away from zero. Rows are padded to 32.
     for (; i < width; i += kLanes) {
       const Floats value = formula(a.template LastAt<I>(i), b.template LastAt<I>(i)) * scale;
@@ -144,7 +144,7 @@ struct CodeSteps {
       return (view.h == out.h && view.w == out.w && view.row_stride == out.w) ||
              (view.h == 1 && view.w == 1);
     };
-    const bool joined = out.w % 16 == 0 && joins(a) && joins(b) && joins(out);
+    const bool joined = QuantisedInVectors(out.w) == out.w && joins(a) && joins(b) && joins(out);
     const int64_t at_once = joined ? rows.size() : 1, width = at_once * out.w;
     for (int64_t plane = 0; plane < int64_t{out.n} * out.c; ++plane) {
       const int64_t n = plane / out.c, c = plane % out.c;
@@ -191,7 +191,7 @@ struct CodeSteps {
         right = codes.template Gather<I>(at.second);
       } else {
         const int64_t start = starts[i * kLanes];
-        const Floats values = codes.ends_in_eights || start + kLanes <= codes.eights
+        const Floats values = codes.whole || start + kLanes <= codes.turn
                                   ? codes.template VectorAt<I>(start)
                                   : codes.template LastAt<I>(start);
         left = I::Pick(values, at.first);

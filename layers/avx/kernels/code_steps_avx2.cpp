@@ -1,5 +1,6 @@
 #include "layers/avx/kernels/code_steps.h"
 #include "layers/avx/kernels/intrinsics.h"
+#include "layers/avx/kernels/quantize.h"
 
 #pragma GCC target("avx2,fma")
 

@@ -66,7 +66,9 @@ struct StripLayout {
   const int64_t* places;  // of all taps
 };
 
-// Tiles of 4 take whole rows of them, and outputs from a multiple of 32 on.
+// Tiles of 4 take whole rows of them, and outputs from a multiple of this on.
+inline constexpr int kSmallTileOutputs = 32;
+
 struct TileRange {
   Band tiles;
   Band outputs;  // channels, from a multiple of 8 on
@@ -107,7 +109,6 @@ struct ConvKernels {
 
   static const ConvKernels kAvx, kFma, kAvx512;
 };
-inline constexpr int kPointColumns = 48;
 // 3x3 layers of fewer input channels are left to `columns`, others may take `tiles`.
 inline constexpr int kLeastTileInputs = 8;
 

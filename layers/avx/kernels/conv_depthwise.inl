@@ -155,6 +155,28 @@ void DepthwiseGroup(const ConvJob& j, int channel, int y, const float* zeros) {
 // 5x5 planes with 16 lanes: R output rows of N vectors of columns side by side, from x on. Each
 // product waits for the one before it in its sum, so the processor needs about 8 sums at a time. A
 // single vector goes on to the rows' end, with its weights in registers.
+//
+// Each input row adds its products to every output row whose window it lies in. These are the
+// kernel's lines; behind its last one a sum is whole, and stored:
+//
+//                      stride 1                   stride 2
+//   input row   sums[0] [1] [2] [3] [4]       sums[0] [1] [2]
+//       0             0                             0
+//       1             1   0                         1
+//       2             2   1   0                     2   0
+//       3             3   2   1   0                 3   1
+//       4             4   3   2   1   0             4   2   0
+//
+// For the kernel's column q at stride 1, lane i of taps[n] has input column x - pad + q + 16n + i.
+// At stride 2 it is loaded for q = 0, 2 and 4, with the columns for q + 1. From c0 = 2x - pad + q
+// on:
+//
+//   loaded    c0 c1 c2 c3  c4 c5 ...  and  c16 c17 ... c31
+//   taps[0]   c0 c2 c16 c18  c4 c6 c20 c22 ...   for q
+//   taps[1]   c1 c3 c17 c19  c5 c7 c21 c23 ...   for q + 1
+//
+// The sums keep that order until they are stored.
+//
 // The empty asm on `column` has every load add it to the row itself: from a sum made beforehand
 // they take a tenth longer.
 template <class I, int S, int R, int N>
@@ -266,7 +288,13 @@ void WalkPlane(const ConvJob& j, int channel, const float* zeros) {
 }
 
 // Output rows of 8 columns: a vector holds two of them. Two times P rows from row y on, of every
-// channel of the job.
+// channel of the job. For input row i of those that they read:
+//
+//   lanes     0 to 7                     8 to 15
+//   tap[q]    row i, from column q on    row i + S, the same; at stride 2 every other column
+//   sums[p]   output row y + 2p          output row y + 2p + 1
+//
+// So one weight, of the kernel's line i - 2Sp, serves both rows.
 template <class I, int K, int S, int P>
 [[gnu::noinline]] void PairsOfRows(const ConvJob& j, int y) {
   using V = typename I::V;

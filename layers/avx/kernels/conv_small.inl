@@ -14,6 +14,7 @@ struct SmallTiles {
   // Sums that stay in registers: vectors of outputs x tiles.
   static constexpr int kVectors = 2, kSpots = kLanes == 16 ? 12 : 5;
   static constexpr int kWidth = kVectors * kLanes;
+  static_assert(kSmallTileOutputs % kWidth == 0);
 
   // For a multiple of 16 outputs. Weights lie in the order in which they are read, which is what
   // the processor can foresee: blocks of kWidth outputs, points, inputs.
@@ -135,7 +136,7 @@ struct SmallTiles {
       FinishColumns<I>(j, channel, kLanes, out[i], j.out.row(0, channel, y + i) + x);
   }
 
-  // For whole rows of tiles, and outputs from a multiple of 32 on.
+  // For whole rows of tiles, and outputs from a multiple of kSmallTileOutputs on.
   static void Run(const ConvJob& j, const TileRange& range, float* scratch) {
     const int tiles = range.tiles.size(), across = Filter::Across(j);
     const Band rows = {range.tiles.first / across, range.tiles.end / across};

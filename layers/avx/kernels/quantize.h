@@ -2,10 +2,16 @@
 
 #include "zem/core/zembuff_proxy.h"
 
-// The conversions of zemquantize.h with AVX2, for callers that have asked UseAvx2(). In whole
-// groups of 16 (of 8 for one channel of uint8) ties go to the even code, in the rest of a row away
-// from zero. int8 views that aren't planar answer 3.
+// The conversions of zemquantize.h with AVX2, for callers that have asked UseAvx2(). int8 views
+// that aren't planar answer 3.
 namespace zem {
+
+// A row's int8 codes are made in vectors up to here, where ties go to the even code, and the rest
+// one by one, where they go away from zero. Whoever makes the same codes in another way must turn
+// at the same place. uint8 codes of a single channel turn at a multiple of 8.
+ZEM_ALWAYS_INLINE constexpr int64_t QuantisedInVectors(int64_t width) { return width / 16 * 16; }
+// Up to here codes become floats by the scale's reciprocal, the rest by division.
+ZEM_ALWAYS_INLINE constexpr int64_t DequantisedInVectors(int64_t width) { return width / 8 * 8; }
 
 ZEMErrorCode_ QuantizeInt8AVX2(const ZEMBuffFp32Proxy& src, const ZEMBuffInt8Proxy& dst,
                                float scale);

@@ -29,11 +29,12 @@ ZEM_ALWAYS_INLINE void QuantizeRow(const float* x, int8_t* out, int64_t count, V
     return _mm256_packs_epi32(ToWhole(_mm256_loadu_ps(x + i) * scales_at(i)),
                               ToWhole(_mm256_loadu_ps(x + i + 8) * scales_at(i + 8)));
   };
+  const int64_t end = QuantisedInVectors(count);
   int64_t i = 0;
-  for (; i + 32 <= count; i += 32) {
+  for (; i + 32 <= end; i += 32) {
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + i), ToBytes(words(i), words(i + 16)));
   }
-  if (i + 16 <= count) {
+  if (i < end) {
     const __m256i last = words(i);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i),
                      _mm256_castsi256_si128(ToBytes(last, last)));
@@ -45,7 +46,7 @@ ZEM_ALWAYS_INLINE void QuantizeRow(const float* x, int8_t* out, int64_t count, V
 void DequantizeRow(const int8_t* in, float* out, int64_t count, float scale, float factor) {
   int64_t i = 0;
 #pragma GCC unroll 4
-  for (; i + 8 <= count; i += 8) {
+  for (; i < DequantisedInVectors(count); i += 8) {
     const __m256i codes =
         _mm256_cvtepi8_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(in + i)));
     _mm256_storeu_ps(out + i, _mm256_cvtepi32_ps(codes) * factor);

@@ -2,8 +2,8 @@
 
 #include "layers/avx/kernels/vector8.h"
 
-// The tile filter's transforms, along one axis. T values go in; the points are 0, 1, -1, 2, -2, for
-// T = 8 also 1/2 and -1/2, and infinity.
+// The tile filter's transforms, along one axis. T values go in; the points are 0, 1, -1, from T = 6
+// on also 2 and -2, for T = 8 also 1/2 and -1/2, and infinity.
 namespace zem {
 namespace {
 

@@ -48,9 +48,9 @@ class ZEM_API ZEMPadLayer : public ZEMLayer, public MergeableLayer {
   std::vector<float> cache_;  // what the next piece of the stream begins with
 
  private:
-  struct Waiting;
+  class WrittenRows;
 
-  std::unique_ptr<Waiting> waiting_;
+  std::unique_ptr<WrittenRows> rows_;
 };
 
 }  // namespace zem

@@ -1,7 +1,6 @@
-#include "layers/avx/rows.h"
+#include "layers/cpu/rows.h"
 
 #include "core/bands.h"
-#include "layers/avx/kernels/conv.h"
 #include "zem/core/zemtensor.h"
 
 namespace zem {
@@ -44,10 +43,11 @@ void MakeAllRows(ZEMRTResource& rt, int threads, const RowMaker& layer,
   });
 }
 
-void WriteWaitingRows(ZEMRTResource& rt, int threads, const RowMaker* layer, ZEMTensor& tensor) {
+void WriteWaitingRows(ZEMRTResource& rt, int threads, const WaitingRows* rows, ZEMTensor& tensor) {
+  const auto* const floats = RowsAs<RowMaker>(rows);
   std::shared_ptr<ZEMBuff> buff;
-  if (layer && tensor.GetDataBuff(ZEM_FP32, buff) == ZEM_OK)
-    MakeAllRows(rt, threads, *layer, Fp32View(*buff));
+  if (floats && tensor.GetDataBuff(ZEM_FP32, buff) == ZEM_OK)
+    MakeAllRows(rt, threads, *floats, Fp32View(*buff));
 }
 
 ZEMBuffFp32Proxy RowsInScratch(float* scratch, int rows, const ZEMBuffFp32Proxy& whole) {
