@@ -279,7 +279,7 @@ TEST_F(AvxConvolution, EveryRuleGivesTheSumsOfDoublesWhateverThePaddingHolds) {
     CheckAgainstDoubles({8, 16, 1, 3, 3, 1, 1, 1, 1, 1, 1, 2, 37, 1}, *resource.rt());
     CheckAgainstDoubles({64, 8, 1, 3, 3, 2, 1, 1, 0, 1, 1, 17, 300, 1}, *resource.rt());  // strips
     // Few tiles and many weights, whose last are made for half as many outputs as the others.
-    CheckAgainstDoubles({36, 824, 1, 3, 3, 1, 1, 1, 1, 1, 1, 9, 14, 1}, *resource.rt());
+    CheckAgainstDoubles({36, 1832, 1, 3, 3, 1, 1, 1, 1, 1, 1, 9, 14, 1}, *resource.rt());
   });
 }
 
@@ -577,6 +577,7 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
       // Bands take output channels, or groups.
       {64, 14, 14, {{128, 3, 1}}},
       {256, 12, 11, {{256, 3, 1}, {48, 3, 1}}},  // and then rows of small tiles
+      {272, 18, 23, {{272, 3, 1}}},              // weights that are made on every run
       {64, 18, 20, {{104, 3, 2}}},
       {128, 6, 5, {{120, 3, 2}}},
       {480, 12, 9, {{480, 5, 2, true}}},

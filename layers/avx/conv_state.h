@@ -108,8 +108,13 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
 
 // Whether the tile filter with tiles of 6 or 8 is worth its transforms for an output of this size.
 bool TilesBeatDirect(int tile, int kernel, int height, int width);
-// Whether to make its weights, so many floats, anew for every picture instead of keeping them.
-bool MakesTileWeights(int64_t tiles, double floats);
+// Whether to make its weights anew for a picture instead of keeping them. They are several times as
+// many as the kernel's: where few tiles read them once, fetching them from beyond the cache takes
+// as long. Up to `most_kept` floats are always kept.
+inline bool MakesTileWeights(int pictures, int64_t tiles, double floats, double most_kept) {
+  constexpr int kMostTiles = 64;
+  return pictures == 1 && tiles <= kMostTiles && floats > most_kept;
+}
 
 inline int64_t RoundUp(int64_t value, int64_t multiple) {
   return (value + multiple - 1) / multiple * multiple;

@@ -95,14 +95,6 @@ bool TilesBeatDirect(int tile, int kernel, int height, int width) {
   return 1.4 * TileCost(tile, kernel, height, width) <= direct;
 }
 
-// Where a run reads them once, making them takes little longer than fetching them, which are 4
-// times as many as the kernel's and more, from beyond the cache. Fewer than these are kept, which
-// is up to 1.7 times as fast.
-bool MakesTileWeights(int64_t tiles, double floats) {
-  constexpr int kMostTiles = 64, kMostKept = 1 << 22;
-  return tiles <= kMostTiles && floats > kMostKept;
-}
-
 void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                  const ConvAVXState& state) {
   const int tile = TileSize(state, in.c, out);
@@ -112,8 +104,9 @@ void ConvInTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const TileKernels& filter = kernels.tiles(tile, state.kernel_w);
   ConvJob whole = state.Job(in, 0, 0, out);
   const int tiles = filter.tiles(whole);
-  const bool makes_weights = out.n == 1 && out.c % 8 == 0 &&
-                             MakesTileWeights(tiles, 1.0 * tile * tile * PackedSize(out.c, in.c));
+  constexpr int kMostKept = 1 << 22;  // of 256 channels, which is up to 1.7 times as fast
+  const double floats = 1.0 * tile * tile * PackedSize(out.c, in.c);
+  const bool makes_weights = out.c % 8 == 0 && MakesTileWeights(out.n, tiles, floats, kMostKept);
   whole.weights = makes_weights ? nullptr : PackedWeights(state, tile, in.c, out.c);
   const float* const unpacked = makes_weights ? state.weight() : nullptr;
   const double products = 1.0 * in.c * out.c + kTransform * (in.c + out.c);

@@ -388,7 +388,8 @@ template <class Rows>
 bool GeneralAccelerator<Rows>::MakesWeights(const Tiles& filter, const Image& out) const {
   const int64_t tiles = PartsOf(out.h, TileStrip::kSide) * PartsOf(out.w, TileStrip::kSide);
   const double floats = 1.0 * filter.side * filter.side * this->conv_param_->input_channel * out.c;
-  return out.n == 1 && MakesTileWeights(tiles, floats);
+  constexpr int kMostKept = 1 << 20;  // more would rarely be faster, and on four threads slower
+  return MakesTileWeights(out.n, tiles, floats, kMostKept);
 }
 
 // A band takes blocks of the output. Their weights are made for some inputs at a time, so that they
