@@ -40,10 +40,11 @@ ZEMErrorCode_ MakeInitParam(InitType type, const Block& block, ZEMInitParam_** o
   if (!param || !copy) {
     std::free(param);
     std::free(copy);
-    return Guarded(kTag, [&] {
+    Guarded(kTag, [] {
       ZEM_LOG(kLogError, kTag, "no memory for an init parameter");
-      return ZEM_ALLOC_FAILED;
+      return ZEM_OK;
     });
+    return ZEM_ALLOC_FAILED;
   }
   *param = {type, new (copy) Block(block)};
   *out = param;

@@ -188,6 +188,9 @@ int GrowOutOfMemory(const std::string& folder) {
 int main(int argc, char** argv) {
   using namespace zem::test;
   if (argc != 3) return 2;
+  FailNextNewPlace();  // a host in C has nobody to catch what its first call would throw
+  ZEMSetLogFuncSimple(nullptr);
+  if (StopFailing()) return 2;
   if (!std::getenv("ZEM_TEST_LOG")) ZEMSetLogFuncSimple([](int, const char*) {});
   const std::string habit = argv[1];
   const Session session(argv[2]);
