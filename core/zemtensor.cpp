@@ -74,7 +74,7 @@ ZEMErrorCode_ ZEMTensor::ConvertTo(ZEMDataType_ type) {
     if (!IsDataTypeValid(source) || !Find(source) || !CanConvert(source, type)) continue;
     const ZEMErrorCode_ code = ConvertBuff(*Find(source), destination);
     if (code != ZEM_OK) return code;
-    // A net's memory plan may put two types of one tensor in the same place.
+    // A memory plan may put two types of one tensor in the same place, though a net's own doesn't.
     for (int other = 0; other < kDataTypeCount; ++other) {
       if (buffs_[other] && buffs_[other]->Overlaps(destination)) {
         valid_types_.erase(static_cast<ZEMDataType_>(other));

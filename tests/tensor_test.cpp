@@ -104,7 +104,7 @@ TEST(Tensors, ConvertBetweenPlanesAndGroups) {
   }
 }
 
-// A net's plan may give two types of one tensor the same place.
+// A plan may give two types of one tensor the same place, though a net's own doesn't.
 TEST(Tensors, ConvertInPlace) {
   const test::Resource resource(4096);
   int net = 0;
