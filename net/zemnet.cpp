@@ -226,7 +226,7 @@ ZEMErrorCode_ ZEMNet::IndexBlobs(const Names& output_names) {
       std::shared_ptr<ZEMLayer>& producer = blobs_[index].producer;
       if (!producer) producer = layer;
       if (producer == layer) continue;
-      ZEM_LOG(kLogWarning, kTag, "layer:%s makes a blob that layer:%s has made: its work is lost",
+      ZEM_LOG(kLogWarning, kTag, "layer:%s gives its output the name of layer:%s's, and is lost",
               layer->name().c_str(), producer->name().c_str());
     }
   }

@@ -239,7 +239,7 @@ TEST(NetLoad, WarnsOnceOfWorkThatIsLost) {
   } cases[] = {
       {"ReLU y 1 1 in a 0\nReLU x 1 1 a a 2\nReLU z 1 1 a out 0\n",
        {1, 4, 1, 4},
-       "layer:x makes a blob that layer:y has made"},
+       "layer:x gives its output the name of layer:y's"},
       {"LSTM x 1 1 in out 2 4 1\n", {1, 1, 3, 4}, "layer:x reads only the first 4 values"},
       {"LSTM x 1 1 in out 2 12 1\n", {1, 1, 3, 8}, "layer:x reads only the first 12 values"},
       {"Convolution x 1 1 in out 4 1 1 0 0 2 16\n",

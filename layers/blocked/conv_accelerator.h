@@ -54,7 +54,6 @@ inline Band ColumnsInside(const ConvGeometry& g, int in_width, int out_width) {
 class PackedFloats {
  public:
   void AssignZeros(int64_t count) { lines_.assign((count + 15) / 16, {}); }
-  bool empty() const { return lines_.empty(); }
   float* data() { return reinterpret_cast<float*>(lines_.data()); }
   const float* data() const { return reinterpret_cast<const float*>(lines_.data()); }
 

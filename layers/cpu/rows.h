@@ -24,7 +24,7 @@ struct RowBorder {
 };
 
 // Output that a layer has left unwritten for the next one: floats (RowMaker), codes (CodeRows of
-// layers/quant/code_rows.h), or whichever that asks for. Who takes them says which with RowsAs:
+// layers/quant/code_rows.h), or either, as the next one likes. That says with RowsAs what it takes:
 // from a virtual base, a cast that checks nothing doesn't compile.
 class WaitingRows {
  public:

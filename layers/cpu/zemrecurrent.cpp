@@ -87,12 +87,8 @@ ZEMErrorCode_ ZEMRecurrentLayer::ReadBiases(std::istream& stream, int gates,
 }
 
 RecurrentCell ZEMRecurrentLayer::CellOf(const RecurrentBiases& biases) {
-  return {num_output_,
-          PaddedUnits(num_output_),
-          biases.input_bias.data(),
-          biases.recurrent_bias.data(),
-          work_.data(),
-          {0, PaddedUnits(num_output_)}};
+  return {num_output_, PaddedUnits(num_output_), biases.input_bias.data(),
+          biases.recurrent_bias.data(), work_.data(), {0, PaddedUnits(num_output_)}};
 }
 
 void ZEMRecurrentLayer::KeepHidden(int steps, float* state) const {
