@@ -442,7 +442,6 @@ void Runner::CheckPlan() {
   struct Place {
     Life life;
     const ZEMTensorMemBlock* block;
-    const ZEMTensor* tensor;
   };
   std::vector<Place> places;
   for (const auto& [tensor, life] : lives) {
@@ -452,13 +451,12 @@ void Runner::CheckPlan() {
       ZEMCalcResourceRequirement need;
       tensor->CalcRequirement(static_cast<ZEMDataType_>(type), need);
       EXPECT_LE(need.cpu_mem_size, block->cpu_size);
-      places.push_back({life, block, tensor.get()});
+      places.push_back({life, block});
     }
   }
   for (const Place& a : places) {
     for (const Place& b : places) {
-      if (a.tensor == b.tensor || a.life.until < b.life.from || b.life.until < a.life.from)
-        continue;
+      if (&a == &b || a.life.until < b.life.from || b.life.until < a.life.from) continue;
       EXPECT_TRUE(a.block->cpu_offset + a.block->cpu_size <= b.block->cpu_offset ||
                   b.block->cpu_offset + b.block->cpu_size <= a.block->cpu_offset);
     }
