@@ -8,6 +8,8 @@ using enum ConvRule::Ending;
 constexpr int kAny = ConvRule::kAny;
 constexpr int kUpTo4 = ConvRule::kUpTo4;
 
+// ConvInTiles and ConvInRows hand on what they aren't made for: TileSize and ConvRows::KindOf say
+// what that is.
 // clang-format off
 constexpr ConvRule kRules[] = {
     // kernel   stride        dilated groups      width  name
