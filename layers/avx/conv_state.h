@@ -43,8 +43,9 @@ struct ConvForms {
   // empty is whole, whatever was thrown.
   template <class Pack>
   void Make(LargeVector<float>& form, int64_t floats, const Pack& pack) {
+    const float* const weight = Weight().get();  // first: making it again takes memory for a while
     LargeVector<float> made(floats);
-    pack(Weight().get(), made.data());
+    pack(weight, made.data());
     form = std::move(made);
   }
   // The same for `rows`, `strips` or `narrow`, which then serve in the place of the weights.

@@ -15,7 +15,7 @@ struct BlockedConvParam : ConvGeometry {
   int input_channel;
   int output_channel;
   bool has_bias;
-  // Held, since the layer may load other arrays at any time.
+  // Held, since the layer may load other arrays at any time; the weights until Init has them.
   std::shared_ptr<float> weight;
   std::shared_ptr<float> bias;
   ConvEpilogue epilogue;
