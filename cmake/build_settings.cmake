@@ -1,6 +1,6 @@
 # Values that belong to a build, not to the source: they reach the code as definitions.
 
-execute_process(COMMAND git -C ${CMAKE_SOURCE_DIR} rev-parse --short=8 HEAD
+execute_process(COMMAND git -C ${PROJECT_SOURCE_DIR} rev-parse --short=8 HEAD
   OUTPUT_VARIABLE ZEM_HEAD OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
 if(NOT ZEM_HEAD)
   set(ZEM_HEAD 00000000)
@@ -27,6 +27,6 @@ else()
 endif()
 
 # One small file holds them, so that a new commit recompiles nothing else.
-configure_file(${CMAKE_SOURCE_DIR}/cmake/build_settings.h.in
-  ${CMAKE_BINARY_DIR}/generated/build_settings.h)
-include_directories(${CMAKE_BINARY_DIR}/generated)
+configure_file(${PROJECT_SOURCE_DIR}/cmake/build_settings.h.in
+  ${PROJECT_BINARY_DIR}/generated/build_settings.h)
+include_directories(${PROJECT_BINARY_DIR}/generated)

@@ -8,11 +8,11 @@ find_library(ZEM_LUA_ARCHIVE liblua5.4.a HINTS ${LUA_LIBRARY_DIRS} REQUIRED)
 execute_process(
   COMMAND ${CMAKE_OBJCOPY} --preserve-dates --redefine-sym stdin=zem_lua_stdin
     --redefine-sym stdout=zem_lua_stdout --redefine-sym stderr=zem_lua_stderr
-    ${ZEM_LUA_ARCHIVE} ${CMAKE_BINARY_DIR}/libzem_lua.a
+    ${ZEM_LUA_ARCHIVE} ${PROJECT_BINARY_DIR}/libzem_lua.a
   COMMAND_ERROR_IS_FATAL ANY)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ZEM_LUA_ARCHIVE})
 
 add_library(zem_lua INTERFACE)
 target_include_directories(zem_lua SYSTEM INTERFACE ${LUA_INCLUDE_DIRS})
-target_link_libraries(zem_lua INTERFACE ${CMAKE_BINARY_DIR}/libzem_lua.a m)
+target_link_libraries(zem_lua INTERFACE ${PROJECT_BINARY_DIR}/libzem_lua.a m)
 target_link_options(zem_lua INTERFACE LINKER:--exclude-libs,libzem_lua.a)
