@@ -216,7 +216,7 @@ TEST_F(AvxQuant, LightLayersGiveTheSameBitsInBands) {
 }
 
 // Scales that leave no ties, which vectors round otherwise.
-TEST_F(AvxQuant, UpsamplingSumsAndMeansGiveTheCodesOfTheirPlainRoads) {
+TEST_F(AvxQuant, UpsamplingSumsAndPoolingGiveTheCodesOfTheirPlainRoads) {
   const auto picture = [](int channels, int h, int w, uint32_t seed) {
     Blob blob = {2, channels, h, w, {}};
     for (const int code : RandomCodes(2 * channels * h * w, -128, seed))
@@ -244,6 +244,10 @@ TEST_F(AvxQuant, UpsamplingSumsAndMeansGiveTheCodesOfTheirPlainRoads) {
   }
   for (const Blob& image : {picture(37, 40, 64, 6), picture(17, 23, 45, 7)})
     add({"Pooling", "1 0 1 0 1", {image}, {}}, {{2.01371}, {64}});
+  for (const char* windows : {"0 3 2 1 0", "0 2 2 0 0", "0 3 1 1 0", "0 5 3 4 0", "0 2 1 3 0"}) {
+    for (const Blob& image : {dense, ragged, picture(2, 5, 4, 3)})
+      add({"Pooling", windows, {image}, {}}, {{2}, {2}});
+  }
   ExpectWithEachVectorType(cases, kInt8);
 }
 

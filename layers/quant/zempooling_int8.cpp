@@ -48,6 +48,7 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
   }
   if (!shape_only && global_pooling_ && pooling_type_ == kAverage && UseAvx2())
     return AveragePlanes(rt, inputs, outputs);
+  if (!shape_only && KeepsCodes() && UseAvx2()) return LargestCodes(rt, inputs, outputs);
   return ForwardInFp32(*this, rt, shape_only, inputs, outputs, kTag, [&] {
     const WithoutMemoryReuse without(*rt);
     ZEMErrorCode_ code = LayOver(rt, fp32_inputs_[0], *shadow_inputs_[0]);
@@ -56,6 +57,45 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
     if (code != ZEM_OK) ZEM_LOG(kLogError, kTag, "Forward ret:%d", code);
     return code;
   });
+}
+
+// Whether the largest float of a window becomes the largest of its codes again.
+bool ZEMPoolingINT8::KeepsCodes() const {
+  constexpr float kLeast = 1e-30f, kMost = 1e30f;  // beyond them codes leave the floats
+  return pooling_type_ == kMax && !global_pooling_ && stride_h_ <= kernel_h_ &&
+         stride_w_ <= kernel_w_ && !input_scale_.empty() && input_scale_ == output_scale_ &&
+         input_scale_[0] > kLeast && input_scale_[0] < kMost;
+}
+
+ZEMErrorCode_ ZEMPoolingINT8::LargestCodes(const std::shared_ptr<ZEMRTResource>& rt,
+                                           Tensors& inputs, Tensors& outputs) {
+  std::shared_ptr<ZEMBuff> in_buff;
+  std::shared_ptr<ZEMBuff> out_buff;
+  ZEMErrorCode_ code = PrepareInt8(*this, rt, false, inputs, outputs, kTag);
+  if (code == ZEM_OK) code = OpenBuffs(ZEM_INT8, *inputs[0], *outputs[0], in_buff, out_buff, kTag);
+  if (code != ZEM_OK) return code;
+  const ZEMBuffInt8Proxy in = Int8View(*in_buff), out = Int8View(*out_buff);
+  const int64_t size = int64_t{out.w - 1} * stride_w_ + kernel_w_;
+  const int64_t left = std::min<int64_t>(pad_w_begin_, size);
+  const int bands = LightBands(*rt, *this, in);
+  const ScratchPieces scratch = rt->GetSharedWorkSpace(bands, (size + 64) / sizeof(float) + 1);
+  ForRows(*rt, bands, out.h, [&](Band rows, int band) {
+    for (int plane = 0; plane < out.n * out.c; ++plane) {
+      const ZEMBuffInt8Proxy from = PlaneOf(in, plane), to = PlaneOf(out, plane);
+      for (int y = rows.first; y < rows.end; ++y) {
+        const int64_t top = int64_t{y} * stride_h_ - pad_h_begin_;
+        const auto row = [&](int64_t at) {
+          return static_cast<int>(std::clamp<int64_t>(at, 0, in.h));
+        };
+        CodeWindows windows = {RowsOf(from, {row(top), row(top + kernel_h_)}), left, kernel_w_,
+                               stride_w_, size};
+        windows.rows.w = std::min<int64_t>(in.w, size - left);
+        LargestCodesAVX2(windows, reinterpret_cast<int8_t*>(scratch[band]),
+                         to.data + y * to.row_stride, out.w);
+      }
+    }
+  });
+  return ZEM_OK;
 }
 
 ZEMErrorCode_ ZEMPoolingINT8::AveragePlanes(const std::shared_ptr<ZEMRTResource>& rt,

@@ -27,6 +27,16 @@ void ExpandRowsInFoursAVX2(const int8_t* codes, int rows, int64_t columns, const
 inline constexpr int kMeansAtOnce = 8;
 void AveragePlanesInt8AVX2(const ZEMBuffInt8Proxy& planes, float scale, float* means);
 
+// The largest code of every window of a row. Codes that aren't given count as -128. Rows are padded
+// to 32 codes.
+struct CodeWindows {
+  ZEMBuffInt8Proxy rows;  // those of one plane that the windows reach
+  int64_t left;           // from the first window's begin to the plane
+  int kernel, stride;     // across
+  int64_t size;           // of all windows together; the scratch memory has 64 codes more
+};
+void LargestCodesAVX2(const CodeWindows& windows, int8_t* scratch, int8_t* largest, int count);
+
 void PixelShuffleByTwoNhwc4UInt8AVX2(const ZEMBuffNhwc4UInt8Proxy& in,
                                      const ZEMBuffNhwc4UInt8Proxy& out);
 

@@ -30,6 +30,15 @@ ZEM_ALWAYS_INLINE __m128i LoadEight(const void* bytes) {
   return _mm_loadl_epi64(static_cast<const __m128i*>(bytes));
 }
 
+ZEM_ALWAYS_INLINE void KeepLarger(int8_t* kept, const int8_t* codes) {
+  const __m256i larger = _mm256_max_epi8(__m256i(Bytes8::Load(kept)), __m256i(Bytes8::Load(codes)));
+  Bytes8::Store(kept, larger);
+}
+
+ZEM_ALWAYS_INLINE __m256i EverySecond(const int8_t* codes) {
+  return _mm256_and_si256(__m256i(Bytes8::Load(codes)), _mm256_set1_epi16(0xff));
+}
+
 // Four outputs x kRows rows share what they load.
 template <int kRows>
 ZEM_ALWAYS_INLINE void LinearTile(const LinearInt8AVX2Param& param, int64_t inputs, int first,
@@ -128,6 +137,28 @@ void AveragePlanesInt8AVX2(const ZEMBuffInt8Proxy& planes, float scale, float* m
   if (added % kPass > 0) total = sum + total;
   const __m256 mean = total / static_cast<float>(int64_t{planes.h} * planes.w);
   for (int i = 0; i < planes.c; ++i) means[i] = mean[i];
+}
+
+void LargestCodesAVX2(const CodeWindows& windows, int8_t* scratch, int8_t* largest, int count) {
+  const int64_t size = windows.size, end = windows.left + windows.rows.w;
+  __builtin_memset(scratch, -128, size);
+  for (int64_t y = 0; y < windows.rows.h; ++y) {
+    const int8_t* const row = windows.rows.data + y * windows.rows.row_stride;
+    for (int64_t x = 0; x < windows.rows.w; x += 32)
+      KeepLarger(scratch + windows.left + x, row + x);
+  }
+  if (end < size) __builtin_memset(scratch + end, -128, size - end);  // over the rows' padding
+  for (int tap = 1; tap < windows.kernel; ++tap)
+    for (int64_t x = 0; x < size; x += 32) KeepLarger(scratch + x, scratch + x + 1);
+  if (windows.stride != 2) {
+    for (int x = 0; x < count; ++x) largest[x] = scratch[int64_t{x} * windows.stride];
+    return;
+  }
+  for (int64_t x = 0; x < count; x += 32) {
+    const __m256i packed =
+        _mm256_packus_epi16(EverySecond(scratch + 2 * x), EverySecond(scratch + 2 * x + 32));
+    Bytes8::Store(largest + x, _mm256_permute4x64_epi64(packed, 0b11'01'10'00));
+  }
 }
 
 void ExpandRowsInFoursAVX2(const int8_t* codes, int rows, int64_t columns, const float* factors,

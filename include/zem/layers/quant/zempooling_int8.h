@@ -5,13 +5,16 @@
 
 namespace zem {
 
-// Computes in floats; global means with AVX2 without writing them.
+// Computes in floats. With AVX2 global means don't write them, and the largest codes do without.
 class ZEM_API ZEMPoolingINT8 : public Int8Form<ZEMPooling> {
  public:
   ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
                         Tensors& outputs) override;
 
  private:
+  bool KeepsCodes() const;
+  ZEMErrorCode_ LargestCodes(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
+                             Tensors& outputs);
   ZEMErrorCode_ AveragePlanes(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
                               Tensors& outputs);
 
