@@ -222,6 +222,7 @@ ZEMErrorCode_ ZEMRemoteModelEngine::ClearCalcCache() { return Request(kRemoteCle
 
 ZEMErrorCode_ ZEMRemoteModelEngine::GetBlobDimension(const char* name,
                                                      ZEMBlobDimension_& dimension) {
+  if (!name) return ZEM_INVALID_ARGUMENT;
   const auto found = std::ranges::find(output_blobs_, name, &Output::name);
   if (found == output_blobs_.end()) {
     ZEM_LOG(kLogError, kTag, "not output blob:%s", name);

@@ -88,8 +88,7 @@ ZEMErrorCode_ ZEMModelEngineDoProcess(void* engine, void** inputs, void** output
 ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* name,
                                              ZEMBlobDimension_* dimension) {
   return WithEngine(engine, [&](ZEMEngineInterface& e) {
-    if (!name || !dimension) return ZEM_INVALID_ARGUMENT;
-    return e.GetBlobDimension(name, *dimension);
+    return dimension ? e.GetBlobDimension(name, *dimension) : ZEM_INVALID_ARGUMENT;
   });
 }
 

@@ -264,6 +264,7 @@ bool ZEMEngineOpenVINOC::WriteOutput(size_t index, void* buffer) {
 }
 
 ZEMErrorCode_ ZEMEngineOpenVINOC::GetBlobDimension(const char* name, ZEMBlobDimension_& dimension) {
+  if (!name) return ZEM_INVALID_ARGUMENT;
   const ov::CompiledModel* const model = compiled_model_.get();
   ov::OwnedShape shape;
   const bool found =

@@ -57,6 +57,21 @@ TEST_F(AvxNorms, AgreeWithThePlainLayersWhateverThePaddingHolds) {
   }
 }
 
+// The plain layer counts what the parameter says.
+TEST_F(AvxNorms, GroupsAreOfTheInputsChannels) {
+  const Blob in = {1, 4, 1, 2, {0, 1, 0, 1, 10, 30, 10, 30}};
+  const Blob out = {1, 4, 1, 2, {-1, 1, -1, 1, -1, 1, -1, 1}};
+  ExpectBlob(out,
+             OutputOf({"GroupNorm",
+                       "",
+                       {in},
+                       {},
+                       Floats({1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0}),
+                       R"({"output_channel_cnt": 8, "group": 2})"},
+                      ZEMRUNNINGMODE_AVX),
+             1e-4);
+}
+
 TEST_F(AvxNorms, GiveTheSameBitsInBands) {
   for (const LayerCase& row : NormsOf(Noise(2, 6, 70, 77))) {
     SCOPED_TRACE(row.type + row.json);

@@ -310,6 +310,23 @@ TEST_P(Blocked, GivesTheSameBitsWhereWeightsAreMadeAnew) {
   }
 }
 
+// The plain layer computes those, on planes and with a border.
+TEST_P(Blocked, AsksForTheMemoryOfConvolutionsWithSpareWeights) {
+  const Net net = {
+      "Input i 0 1 in\nConvolution a 1 1 in mid 5 3 1 1 1 1 270\n"
+      "Convolution b 1 1 mid out 5 3 1 1 1 1 450\n",
+      {"in"},
+      {"out"},
+      Word(0) + Floats(Noise(1, 1, 1, 275).values) + Word(0) + Floats(Noise(1, 1, 1, 455).values),
+      mode()};
+  const LogLines log;
+  std::vector<Blob> out;
+  for (const Blob& picture : {Noise(2, 3, 6, 7), Noise(1, 3, 40, 61)})
+    ASSERT_EQ(ZEM_OK, RunNet(net, {picture}, out));
+  EXPECT_TRUE(log.Has("reads only the first"));
+  EXPECT_FALSE(log.Has("the remain size"));
+}
+
 TEST_P(Blocked, RefusesTooFewSlopes) {
   const Conv conv = {3, 13, 3, 1, 1, 1, 1, R"(,"activation_type":"PReLU","num_slope":12)"};
   const LayerCase row = {"ConvActivation", "", {Noise(1, 3, 4, 4)}, {}, conv.Weights() + Slopes(12),

@@ -73,6 +73,12 @@ TEST(DeviceEffects, LabelWhatLiesAboveZeroInTheFirstChannel) {
   for (const ZEMRunningMode_ mode : kDeviceModes) {
     ExpectBlob(labels, OutputOf({"ConnectComponentsLabeling", "", {map}, {}}, mode), 0);
   }
+  // Halves can't count so many elements, so the processor does.
+  const Blob below = {1, 3, 2, 1030, std::vector<float>(6180, -1)};
+  const Blob none = {1, 3, 2, 1030, std::vector<float>(6180)};
+  for (const ZEMRunningMode_ mode : kDeviceModes) {
+    ExpectBlob(none, OutputOf({"ConnectComponentsLabeling", "", {below}, {}}, mode), 0);
+  }
 }
 
 TEST(DeviceEffects, AFrameThatFailsIsNoPartOfTheStream) {

@@ -2,8 +2,11 @@
 
 #include <cmath>
 #include <numbers>
+#include <sstream>
 
+#include "tests/blob_tensor.h"
 #include "tests/net_harness.h"
+#include "zem/layers/cpu/zemspectrogram.h"
 
 namespace zem::test {
 namespace {
@@ -57,6 +60,23 @@ TEST(Spectrogram, GivesTheLevelsOfEveryFrame) {
                     "{\"nperseg\": " + length + ", \"noverlap\": " + hop + "}"});
   }
   CheckLayers(rows);
+}
+
+// Whose threads would otherwise meet in one plan.
+TEST(Spectrogram, ACopyNeedsAPlanOfItsOwn) {
+  const Resource resource;
+  ZEMSpectrogram layer;
+  std::list<std::string> params = {"8", "3"};
+  std::istringstream window(Floats(std::vector<float>(8, 1)));
+  ASSERT_EQ(ZEM_OK, layer.LoadParam(params, true));
+  ASSERT_EQ(ZEM_OK, layer.LoadBin(window));
+  ASSERT_EQ(ZEM_OK, layer.SyncParamToDev());
+  ZEMSpectrogram copy = layer;
+  ZEMLayer::Tensors in = {TensorOf(resource, Noise(1, 1, 1, 8))}, out = {MakeTensor(1, 1, 1, 1)};
+  EXPECT_EQ(ZEM_OK, layer.Forward(resource.rt(), false, in, out));
+  EXPECT_EQ(ZEM_FAILED, copy.Forward(resource.rt(), false, in, out));
+  ASSERT_EQ(ZEM_OK, copy.SyncParamToDev());
+  EXPECT_EQ(ZEM_OK, copy.Forward(resource.rt(), false, in, out));
 }
 
 TEST(WeightedStat, GivesMeansAndDeviations) {

@@ -155,6 +155,13 @@ TEST(Convolution, ReadsEachTypeInItsOwnOrder) {
        {{1, 1, 2, 1, {4321, 6543}}},
        Word(7) + Floats({1, 10, 100, 1000}),
        R"({"output_channel": 1, "kernel": 2, "stride": 1, "pad": 0, "has_bias": 2, "group": 1, "weight_data_size": 4, "platform": "any"})"},
+      // A single element has nothing to spread.
+      {"ConvolutionDilated",
+       "1 1 1 0 0 1 0 1",
+       {rows},
+       {{1, 1, 3, 2, {2, 4, 6, 8, 10, 12}}},
+       Floats({2}),
+       R"({"output_channel": 1, "kernel": 1, "stride": 1, "pad": 0, "has_bias": 0, "group": 1, "dilate": 0, "weight_data_size": 1})"},
       // Three elements two apart: 9 rows have room for three windows in steps of 2, 8 for two.
       {"ConvolutionDilated",
        "1 3 2 0 0 1 2 9",

@@ -177,18 +177,14 @@ TEST(MatMul, RefusesWhatDoesNotFit) {
 TEST(Fma, HasAFactorAndAnAddendForEveryElement) {
   const Blob input = {2, 1, 1, 3, {1, 2, 3, 4, 5, 6}};
   const std::string weights = Floats({1, 2, 3, 4, 5, 6, 10, 20, 30, 40, 50, 60});
-  CheckLayers({{"Fma",
-                "6",
-                {input},
-                {{2, 1, 1, 3, {11, 24, 39, 56, 75, 96}}},
-                weights,
-                R"({"total": 6})"}});
+  CheckLayers(
+      {{"Fma", "6", {input}, {{2, 1, 1, 3, {11, 24, 39, 56, 75, 96}}}, weights, R"({"total": 6})"},
+       {"Fma", "6", {{1, 1, 1, 3, {1, 2, 3}}}, {{1, 1, 1, 3, {11, 24, 39}}}, weights}});
   const struct {
     const char* params;
     std::string weights;
     ZEMErrorCode_ code;
   } cases[] = {{"5", weights, ZEM_FAILED},
-               {"7", weights + weights, ZEM_FAILED},
                {"-1", weights, ZEM_PARAM_FAILED},
                {"", weights, ZEM_PARAM_FAILED},
                {"6", weights.substr(4), ZEM_MODEL_FILE_FAILED}};

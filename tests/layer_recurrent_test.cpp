@@ -403,7 +403,7 @@ TEST(WaveRnnLayer, RefusesWhatDoesNotFit) {
       {kWaveRnn, Noise(2, 2, 1, 3), Noise(2, 2, 1, 8), 0, ZEM_NOT_SUPPORTED, "n axis != 1"},
       {kWaveRnn, features, Noise(1, 1, 1, 8), 0, ZEM_FAILED, "2 steps, but only 1 conditions"},
       {kWaveRnn, features, Noise(1, 2, 1, 4), 0, ZEM_FAILED, "forward I_linear failed"},
-      {kWaveRnn, features, conditions, 4, ZEM_MODEL_FILE_FAILED, "load fc3_linear bin failed"},
+      {kWaveRnn, features, conditions, 4, ZEM_MODEL_FILE_FAILED, "load _fc3_linear bin failed"},
       {WaveRnnWith("fc2_num_output", "\"x\": 0"), features, conditions, 0, ZEM_PARAM_FAILED,
        "load _fc2_linear param failed"},
   };

@@ -126,7 +126,7 @@ TEST(VideoEngineThread, CallsOnPlainAndComplexContexts) {
 
     const auto size_of = [](const EngineHandle& engine) {
       ZEMBlobDimension_ size{};
-      EXPECT_EQ(0, ZEMModelEngineGetBlobDimension(engine.get(), "any", &size));
+      EXPECT_EQ(0, ZEMModelEngineGetBlobDimension(engine.get(), nullptr, &size));
       return std::vector{size.n, size.c, size.h, size.w};
     };
     EXPECT_EQ((std::vector{1, 1, 1, 22}), size_of(denoiser));

@@ -29,6 +29,7 @@ class ZEMConnectComponentsLabelingD3D
     const ZEMBlobDimension_ dim = inputs[0]->dim();
     return this->kDataType != ZEM_D3D_FP16 || int64_t{dim.h} * dim.w <= kLargestExactHalf;
   }
+  bool only_above_zero() const override { return true; }
   ZEMErrorCode_ CheckForDevice(bool, const Tensors&) override { return ZEM_OK; }
   ZEMErrorCode_ Dispatch(const LayerPass& pass,
                          DeviceParamConnectComponentsLabeling& state) override {

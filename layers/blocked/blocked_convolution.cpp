@@ -99,13 +99,19 @@ void BlockedConvolution<kLanes>::LogInitFailure(ZEMErrorCode_ code) const {
   ZEM_LOG_AT(kLogError, this->log_place(), "InitWeight failed:%d", code);
 }
 
-// No tensor with a border is made.
+// No tensor with a border is made, unless the parent computes. It takes planes besides.
 template <int kLanes>
 ZEMErrorCode_ BlockedConvolution<kLanes>::GetCalcResourceRequirement(
     std::shared_ptr<ZEMRTResource> rt, const ZEMLayer::Tensors& inputs, ZEMLayer::Tensors& outputs,
     bool inplace, ZEMCalcResourceRequirement& requirement) {
-  const ZEMErrorCode_ code =
+  ZEMErrorCode_ code =
       ZEMLayer::GetCalcResourceRequirement(rt, inputs, outputs, inplace, requirement);
+  if (code == ZEM_OK && LeavesToParent(inputs, outputs)) {
+    for (ZEMTensor* tensor : {inputs[0].get(), outputs[0].get()}) {
+      if (code == ZEM_OK) code = this->RequireTensor(*tensor, tensor->dim(), ZEM_FP32, requirement);
+    }
+    if (code == ZEM_OK) code = this->RequireBorder(inputs, ZEM_FP32, requirement);
+  }
   if (code != ZEM_OK) {
     ZEM_LOG_AT(kLogError, this->log_place(), "GetCalcResourceRequirement failed, ret:%d", code);
   }

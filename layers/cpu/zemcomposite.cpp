@@ -77,11 +77,7 @@ ZEMErrorCode_ ZEMCompositeLayer::LoadBin(std::istream& weights) {
     part.layer->set_net(net());
     const ZEMErrorCode_ code = part.layer->LoadBin(weights);
     if (code == ZEM_OK) return code;
-    if (part.bin_failed) {
-      ZEM_LOG_AT(kLogError, log_place(), "%s", part.bin_failed);
-    } else {
-      ZEM_LOG_AT(kLogError, log_place(), "load %s bin failed", part.suffix + 1);
-    }
+    ZEM_LOG_AT(kLogError, log_place(), "load %s bin failed", part.suffix + !part.whole_suffix);
     return code;
   });
 }

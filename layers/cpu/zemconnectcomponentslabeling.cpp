@@ -20,17 +20,20 @@ ZEMErrorCode_ ZEMConnectComponentsLabeling::Clear() {
 
 ZEMErrorCode_ ZEMConnectComponentsLabeling::CheckInputs(const Tensors& inputs) const {
   const ZEMBlobDimension_ dim = inputs[0]->dim();
-  if (dim.c > 1) {
+  if (dim.c > 1 && !only_above_zero()) {
     ZEM_LOG_AT(kLogError, log_place(), "channel must be 1");
     return ZEM_NOT_SUPPORTED;
   }
   return int64_t{dim.h} * dim.w < INT_MAX ? ZEM_OK : ZEM_FAILED;
 }
 
-void ZEMConnectComponentsLabeling::CCL_init(const ZEMBuffFp32Proxy& in, int b, int* parents) {
+void ZEMConnectComponentsLabeling::CCL_init(const ZEMBuffFp32Proxy& in, int b, int* parents) const {
+  const bool above = only_above_zero();
   for (int y = 0, i = 0; y < in.h; ++y) {
     const float* row = in.row(b, 0, y);
-    for (int x = 0; x < in.w; ++x, ++i) parents[i] = row[x] == 0 ? kBackground : i;
+    for (int x = 0; x < in.w; ++x, ++i) {
+      parents[i] = (above ? row[x] > 0 : row[x] != 0) ? i : kBackground;
+    }
   }
 }
 
@@ -70,6 +73,7 @@ void ZEMConnectComponentsLabeling::Compute(const std::vector<ZEMBuffFp32Proxy>& 
       std::transform(parents_.data() + y * out.w, parents_.data() + (y + 1) * out.w,
                      out.row(b, 0, y), [](int root) { return static_cast<float>(root + 1); });
     }
+    for (int ch = 1; ch < out.c; ++ch) std::fill_n(out.plane(b, ch), out.plane_stride, 0.0f);
   }
 }
 

@@ -48,14 +48,18 @@ void ZEMConvolution::ReadDilation(ParamReader& reader) {
   const bool plain = layer_type_ == kPlain;
   if (plain && reader.is_text()) return;
   if (reader.Has("dilate")) {
-    reader.Int("dilate", dilate_, 1);
+    reader.Int("dilate", dilate_, 0);
     dilate_x_ = dilate_y_ = dilate_;
   } else if (plain) {
-    reader.OptionalInt("dilate_x", dilate_x_, 1).OptionalInt("dilate_y", dilate_y_, 1);
+    reader.OptionalInt("dilate_x", dilate_x_, 0).OptionalInt("dilate_y", dilate_y_, 0);
   } else {
-    reader.Int("dilate_x", dilate_x_, 1).Int("dilate_y", dilate_y_, 1);
+    reader.Int("dilate_x", dilate_x_, 0).Int("dilate_y", dilate_y_, 0);
     dilate_ = 0;
   }
+  // A single row or column has nothing to spread.
+  if (kernel_w_ == 1) dilate_x_ = std::max(dilate_x_, 1);
+  if (kernel_h_ == 1) dilate_y_ = std::max(dilate_y_, 1);
+  if (std::min(dilate_x_, dilate_y_) < 1) reader.Refuse("dilate");
 }
 
 ZEMErrorCode_ ZEMConvolution::LoadBin(std::istream& weights) {
@@ -132,17 +136,21 @@ ZEMErrorCode_ ZEMConvolution::GetCalcResourceRequirement(std::shared_ptr<ZEMRTRe
                                                          const Tensors& inputs, Tensors& outputs,
                                                          bool inplace,
                                                          ZEMCalcResourceRequirement& requirement) {
-  ZEMErrorCode_ code =
+  const ZEMErrorCode_ code =
       ZEMLayer::GetCalcResourceRequirement(rt, inputs, outputs, inplace, requirement);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "GetCalcResourceRequirement failed, ret:%d", code);
     return code;
   }
   // Forms for 8-bit codes add the border to the strips that they read.
-  if (!has_border() || !pad_tensor_ || is_int8_layer_) return ZEM_OK;
+  return is_int8_layer_ ? ZEM_OK : RequireBorder(inputs, perfer_input_data_type(), requirement);
+}
 
-  code = RequireTensor(*pad_tensor_, BorderedSize(inputs[0]->dim()), perfer_input_data_type(),
-                       requirement);
+ZEMErrorCode_ ZEMConvolution::RequireBorder(const Tensors& inputs, ZEMDataType_ type,
+                                            ZEMCalcResourceRequirement& requirement) const {
+  if (!has_border() || !pad_tensor_) return ZEM_OK;
+  const ZEMErrorCode_ code =
+      RequireTensor(*pad_tensor_, BorderedSize(inputs[0]->dim()), type, requirement);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "get requirement for padding tensor faild, ret: %d", code);
   }

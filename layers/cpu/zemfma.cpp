@@ -1,5 +1,7 @@
 #include "zem/layers/cpu/zemfma.h"
 
+#include <algorithm>
+
 #include "layers/cpu/map_row.h"
 #include "net/param_reader.h"
 
@@ -23,7 +25,7 @@ LogPlace ZEMFma::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMFma::CheckInput(const ZEMBlobDimension_& dim) const {
   const size_t count = size_t(dim.n) * dim.c * dim.h * dim.w;
-  return count == factors_.size() && count == addends_.size() ? ZEM_OK : ZEM_FAILED;
+  return count <= std::min(factors_.size(), addends_.size()) ? ZEM_OK : ZEM_FAILED;
 }
 
 void ZEMFma::Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) {

@@ -15,7 +15,7 @@ ZEMErrorCode_ ZEMFrameSmoothFN::ReadParams(ParamReader& reader) {
        .load_failed = "load _framesmooth param failed",
        .type = "FrameSmooth",
        .forward_failed = "forward ckuvdistance failed",
-       .bin_failed = "load _framesmooth bin failed"});
+       .whole_suffix = true});
   CreateHelperFilterNorm(filternorm_);
   Add({filternorm_, "_filternorm", "load _filter param failed", "FilterNorm",
        "forward filter failed"});

@@ -20,13 +20,13 @@ ZEMErrorCode_ ZEMGroupNorm::ReadParams(ParamReader& reader) {
 LogPlace ZEMGroupNorm::log_place() const { return kTag; }
 
 ZEMErrorCode_ ZEMGroupNorm::CheckInput(const ZEMBlobDimension_& dim) const {
-  const int channels = channels_per_group();
+  const int channels = channels_per_group(dim.c);
   if (channels < 1 || dim.c % channels != 0) return ZEM_FAILED;
   return ZEMInstanceNorm::CheckInput(dim);
 }
 
 int64_t ZEMGroupNorm::RowsPerSet(const ZEMBlobDimension_& dim) const {
-  return int64_t{channels_per_group()} * dim.h;
+  return int64_t{channels_per_group(dim.c)} * dim.h;
 }
 
 }  // namespace zem

@@ -33,9 +33,13 @@ ZEMErrorCode_ ZEMSpectrogram::ReadParams(ParamReader& reader) {
 ZEMErrorCode_ ZEMSpectrogram::LoadBin(std::istream& weights) {
   const ZEMErrorCode_ code = ReadWeights(weights, nperseg_, 0, window_, kTag);
   if (code != ZEM_OK) return code;
-  plan_.reset(RealFftPlanCreate(nperseg_), RealFftPlanDestroy);
   frame_.resize(nperseg_);
   spectrum_.resize(nperseg_);
+  return ZEM_OK;
+}
+
+ZEMErrorCode_ ZEMSpectrogram::SyncParamToDev() {
+  if (!frame_.empty()) plan_.reset(RealFftPlanCreate(nperseg_), RealFftPlanDestroy);
   return ZEM_OK;
 }
 

@@ -40,6 +40,7 @@ ZEMErrorCode_ ZEMWaveRnn::ReadParams(ParamReader& reader) {
   // Of its inner layers' parameters, a net decides the sizes only, even where it names others.
   const auto sized = [](InnerLayer layer, const char* prefix) {
     layer.params = InnerParams::Sizes(prefix);
+    layer.whole_suffix = true;
     return layer;
   };
   const auto fixed = [](InnerLayer layer, const char* key, int value) {

@@ -16,6 +16,7 @@ class ZEM_API ZEMEngineInterface {
   virtual ZEMErrorCode_ Uninitialize() = 0;
   virtual ZEMErrorCode_ DoProcessInplace(void** buffers) = 0;
   virtual ZEMErrorCode_ DoProcess(void** inputs, void** outputs) = 0;
+  // Null for no name, which engines of a fixed size don't need.
   virtual ZEMErrorCode_ GetBlobDimension(const char* name, ZEMBlobDimension_& dimension) = 0;
   virtual ZEMErrorCode_ SetDynamicBlobDimension(const char** names, ZEMBlobDimension_* dimensions,
                                                 int* values, int count) = 0;

@@ -8,6 +8,9 @@ namespace zem {
 class ZEM_API ZEMGroupNormAVX : public AvxNormForm<ZEMGroupNorm> {
  protected:
   LogPlace log_place() const override;
+  int channels_per_group(int channels) const override {
+    return UseAvx2() && group_ > 0 ? channels / group_ : ZEMGroupNorm::channels_per_group(channels);
+  }
 };
 
 }  // namespace zem

@@ -111,6 +111,13 @@ template <int kLanes>
 class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcatAVX> {
  public:
   BlockedConcat() { this->follows_planes_ = true; }
+  // The parent refuses the same inputs, in other words.
+  ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
+                                       const ZEMLayer::Tensors& inputs) override {
+    const bool own = this->axis_ == 1 && UseBlocks(this->kType);
+    const ZEMErrorCode_ code = own ? CheckBlocked(true, inputs) : ZEM_OK;
+    return code == ZEM_OK ? ZEMConcatAVX::GetOutputblobDimension(index, dim, inputs) : code;
+  }
 
  protected:
   // Input `index` has another height or width than the first.

@@ -35,7 +35,7 @@ struct InnerLayer {
   // Whose results it takes: the numbers of inner layers before it, or CompositeInput. Left empty,
   // it takes those of the layer before it, and changes them in place if it can.
   std::vector<int> from = {};
-  const char* bin_failed = nullptr;  // null: a line with the suffix
+  bool whole_suffix = false;  // in the line about unreadable weights: not without its underscore
 
   static constexpr int CompositeInput(int index) { return -1 - index; }
 };

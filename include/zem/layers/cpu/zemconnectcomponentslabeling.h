@@ -23,7 +23,10 @@ class ZEM_API ZEMConnectComponentsLabeling : public ZEMPlanarLayer {
   bool checks_in_shape_pass() const override { return true; }
   void LogGenerateFailure(ZEMErrorCode_ code) const override;
 
-  static void CCL_init(const ZEMBuffFp32Proxy& in, int b, int* parents);
+  // The device's rule, also where the processor stands in for it: only values above 0 of the first
+  // channel are foreground, and further channels become 0.
+  virtual bool only_above_zero() const { return false; }
+  void CCL_init(const ZEMBuffFp32Proxy& in, int b, int* parents) const;
   static int CCL_find(int* parents, int i);
   static void CCL_union(int* parents, int a, int b);
   static void CCL_compress(int* parents, int i) { parents[i] = CCL_find(parents, i); }

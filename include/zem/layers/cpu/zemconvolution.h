@@ -90,6 +90,9 @@ class ZEM_API ZEMConvolution : public ZEMLayer {
                             Tensors& inputs, Tensors& outputs, std::shared_ptr<ZEMBuff>& in_buff,
                             std::shared_ptr<ZEMBuff>& out_buff, LogPlace place,
                             Border border = Border::kAdded);
+  // Adds the tensor that holds the input with its border, if there is one.
+  ZEMErrorCode_ RequireBorder(const Tensors& inputs, ZEMDataType_ type,
+                              ZEMCalcResourceRequirement& requirement) const;
   // What the plain Forward computes when all is prepared.
   virtual void Compute(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out) const;
   // Slides one window over the planes of every group. `weights` holds one for each of the window's

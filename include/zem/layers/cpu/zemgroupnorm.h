@@ -12,7 +12,10 @@ class ZEM_API ZEMGroupNorm : public ZEMInstanceNorm {
   ZEMErrorCode_ CheckInput(const ZEMBlobDimension_& dim) const override;
   int64_t RowsPerSet(const ZEMBlobDimension_& dim) const override;
 
-  int channels_per_group() const { return group_ > 0 ? output_channel_cnt_ / group_ : 0; }
+  // Of an input with so many channels.
+  virtual int channels_per_group(int /*channels*/) const {
+    return group_ > 0 ? output_channel_cnt_ / group_ : 0;
+  }
 
   int group_ = 0;
 };

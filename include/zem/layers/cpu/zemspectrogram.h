@@ -13,6 +13,7 @@ struct RealFftPlan;
 class ZEM_API ZEMSpectrogram : public ZEMPlanarLayer {
  public:
   ZEMErrorCode_ LoadBin(std::istream& weights) override;
+  ZEMErrorCode_ SyncParamToDev() override;
   ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                        const Tensors& inputs) override;
 
@@ -28,7 +29,17 @@ class ZEM_API ZEMSpectrogram : public ZEMPlanarLayer {
   int nperseg_ = 0;   // samples of a frame
   int noverlap_ = 0;  // from one frame's first sample to the next one's
   std::vector<float> window_;
-  std::shared_ptr<RealFftPlan> plan_;
+  // A plan has room for one transform at a time, so a copy of the layer has none until its own
+  // SyncParamToDev.
+  struct OwnPlan : std::shared_ptr<RealFftPlan> {
+    OwnPlan() = default;
+    OwnPlan(const OwnPlan&) : OwnPlan() {}
+    OwnPlan& operator=(const OwnPlan&) {
+      reset();
+      return *this;
+    }
+  };
+  OwnPlan plan_;
   std::vector<float> frame_;  // under the window
   std::vector<float> spectrum_;
 };
