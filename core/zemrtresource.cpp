@@ -179,4 +179,6 @@ ZEMErrorCode_ ZEMRTResource::BeginRequest(uint64_t planned_bytes) {
 
 void ZEMRTResource::NetTaken(ZEMNet* net) { tensor_mem_cache_.BeginAnew(net); }
 
+void ZEMRTResource::NetReturned(ZEMNet* net) { tensor_mem_cache_.DropBuffers(net); }
+
 }  // namespace zem

@@ -57,7 +57,7 @@ ZEMErrorCode_ ZEMTensor::MakeBuff(const std::shared_ptr<ZEMRTResource>& resource
             h_, c_);
     return code;
   }
-  if (buff->use_tensor_mem_cache()) {
+  if (buff->use_tensor_mem_cache() || (resource && resource->tensor_mem_cache().net())) {
     resource->tensor_mem_cache().RegisterTensor(shared_from_this());
   }
   buffs_[type] = buff;

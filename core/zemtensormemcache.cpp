@@ -45,6 +45,7 @@ void* ZEMTensorMemCache::Alloc(uint64_t size) {
 ZEMErrorCode_ ZEMTensorMemCache::Reset() {
   if (request_) request_->end = used_;
   request_ = nullptr;
+  net_ = nullptr;
   used_ = 0;
   return ZEM_OK;
 }
@@ -76,7 +77,7 @@ ZEMErrorCode_ ZEMTensorMemCache::RegisterLayer(std::shared_ptr<ZEMLayer> layer) 
 }
 
 ZEMErrorCode_ ZEMTensorMemCache::RegisterTensor(std::shared_ptr<ZEMTensor> tensor) {
-  tensors_.insert(tensor);
+  tensors_[net_].insert(tensor);
   return ZEM_OK;
 }
 
@@ -88,12 +89,20 @@ void ZEMTensorMemCache::BeginRequest(const ZEMNet* net, uint64_t planned_bytes) 
     DropUsers();
   }
   request_ = &nets_.try_emplace(net, Pieces{planned, planned, false}).first->second;
+  net_ = net;
   used_ = request_->end;
 }
 
 void ZEMTensorMemCache::BeginAnew(const ZEMNet* net) {
   const auto known = nets_.find(net);
   if (known != nets_.end()) known->second.stale = true;
+}
+
+void ZEMTensorMemCache::DropBuffers(const ZEMNet* net) {
+  const auto users = tensors_.find(net);
+  if (users == tensors_.end()) return;
+  TellUsers(users->second, [](ZEMTensor& tensor) { tensor.SetDimension(-1, -1, -1, -1); });
+  tensors_.erase(users);
 }
 
 void* ZEMTensorMemCache::Planned(uint64_t offset, uint64_t size) const {
@@ -104,7 +113,8 @@ void* ZEMTensorMemCache::Planned(uint64_t offset, uint64_t size) const {
 
 void ZEMTensorMemCache::DropUsers() {
   nets_.clear();
-  TellUsers(tensors_, [](ZEMTensor& tensor) { tensor.ClearReuseMemory(); });
+  for (auto& [net, users] : tensors_)
+    TellUsers(users, [](ZEMTensor& tensor) { tensor.ClearReuseMemory(); });
   TellUsers(layers_, [](ZEMLayer& layer) { layer.OnTensorMemCacheResize(); });
 }
 

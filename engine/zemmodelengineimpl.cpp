@@ -30,6 +30,7 @@ ZEMModelEngineImpl::~ZEMModelEngineImpl() {
   if (!net_) return;
   Guarded(kTag, [this] {
     const std::shared_ptr<ZEMRTResourceMgr> manager = ctx()->rt_resource_mgr();
+    manager->rtresource()->NetReturned(net_.get());
     if (!net_->can_cache()) manager->rtresource()->RemoveTensorMap4Net(net_.get());
     return manager->net_pool()->FreeNet(net_);
   });
@@ -104,6 +105,10 @@ void ZEMModelEngineImpl::FindBlobs() {
     // What nobody reads or asks for has no type and isn't copied.
     const bool wanted = std::ranges::count(inner_engine_param_.output_blobs, name) > 0;
     if (blob.types.empty() && wanted) blob.types.push_back(ZEM_FP32);
+    // Of a name listed twice the last buffer counts. The tensor has its size when data is copied.
+    for (InputBlob& earlier : inputs_) {
+      if (earlier.index == blob.index) earlier.types.clear();
+    }
     inputs_.push_back(std::move(blob));
   }
   for (const std::string& name : inner_engine_param_.output_blobs) {
@@ -175,6 +180,7 @@ ZEMErrorCode_ ZEMModelEngineImpl::DoProcess(void** inputs, void** outputs) {
 }
 
 ZEMErrorCode_ ZEMModelEngineImpl::GetBlobDimension(const char* name, ZEMBlobDimension_& dimension) {
+  if (!name) return ZEM_INVALID_ARGUMENT;
   std::vector<ZEMBlobDimension_> dims;
   const ZEMErrorCode_ code = DoProcessImpl(nullptr, nullptr, true, &dims);
   if (code != ZEM_OK) {

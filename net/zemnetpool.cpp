@@ -53,15 +53,21 @@ class KeyWriter {
     const uintmax_t size = std::filesystem::file_size(path, missing);
     std::string& stamp = stamps_[path];
     if (!missing) stamp = std::to_string(time) + ' ' + std::to_string(size);
-    return *this << stamp;
+    files_ += '@' + stamp;
+    return *this;
   }
 
-  std::string str() const { return text_.str(); }
+  // The files' stamps stand at the end, behind the last '#'.
+  std::string str() const { return text_.str() + '#' + files_; }
 
  private:
   std::map<std::string, std::string>& stamps_;
   std::ostringstream text_;
+  std::string files_;
 };
+
+// What a model's key keeps when its files are replaced.
+std::string WithoutStamps(const std::string& key) { return key.substr(0, key.rfind('#')); }
 
 // Everything that decides what a net becomes when it is loaded. The size of its inputs doesn't:
 // layers follow new shapes.
@@ -105,8 +111,19 @@ ZEMErrorCode_ ZEMNetPool::LoadNet(ZEMModelEngineImpl* engine, std::shared_ptr<ZE
   const bool can_cache = param.may_share_net && !HasWeightsInMemory(param);
   std::map<std::string, std::string> not_kept;
   const std::string key = ModelKey(param, can_cache ? file_stamps_ : not_kept);
+  const auto drop = [&](ZEMNet& net) {
+    net.Clear();
+    engine->ctx()->rt_resource_mgr()->rtresource()->RemoveTensorMap4Net(&net);
+  };
   if (can_cache) {
-    std::list<std::shared_ptr<ZEMNet>>& idle = idle_nets_[key];
+    std::list<std::shared_ptr<ZEMNet>>& idle = idle_nets_[WithoutStamps(key)];
+    // Nobody will ask for the nets of replaced files again. Some hosts unpack a model for every
+    // engine.
+    std::erase_if(idle, [&](const std::shared_ptr<ZEMNet>& net) {
+      const bool replaced = net->net_tag() != key;
+      if (replaced) drop(*net);
+      return replaced;
+    });
     if (!idle.empty()) {
       net = idle.front();
       idle.pop_front();
@@ -128,21 +145,17 @@ ZEMErrorCode_ ZEMNetPool::LoadNet(ZEMModelEngineImpl* engine, std::shared_ptr<ZE
   if (creators.empty()) return ZEM_NOT_SUPPORTED;
 
   // Nobody gets a net that is only half there.
-  const auto drop = [&] {
-    made->Clear();
-    engine->ctx()->rt_resource_mgr()->rtresource()->RemoveTensorMap4Net(made.get());
-  };
   try {
     const ZEMErrorCode_ code =
         made->Initialize(param.param_file, param.bin_file, param.inplace, param.input_blobs,
                          param.output_blobs, param.model_desc, creators);
     if (code != ZEM_OK) {
       ZEM_LOG(kLogError, kTag, "lNet %s failed", key.c_str());
-      drop();
+      drop(*made);
       return code;
     }
   } catch (...) {
-    drop();
+    drop(*made);
     // JSON of another shape throws, and the exception's text names no file.
     ZEM_LOG(kLogError, kTag, "load the net of %s failed", param.param_file.c_str());
     throw;
@@ -157,7 +170,7 @@ ZEMErrorCode_ ZEMNetPool::FreeNet(std::shared_ptr<ZEMNet> net) {
   net->set_engine_impl(nullptr);
   if (net->can_cache()) {
     net->ClearCalcCache();
-    idle_nets_[net->net_tag()].push_back(net);
+    idle_nets_[WithoutStamps(net->net_tag())].push_back(net);
   } else {
     net->Clear();
     ZEM_LOG(kLogInfo, kTag, "free net not cache:%llu",

@@ -251,6 +251,15 @@ TEST(Engine, EveryOutputBufferIsFilled) {
   EXPECT_EQ(spare.values, outputs[3].values);
 }
 
+// Each buffer is as large as its own size says.
+TEST(Engine, OfAnInputNamedTwiceTheLastCounts) {
+  const Net net = {"Input i 0 1 in\nReLU r 1 1 in out 0\n", {"in", "in"}, {"out"}};
+  const Blob few = {1, 1, 1, 1, {7}}, many = {1, 1, 1, 3, {1, 2, 3}};
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, RunNet(net, {few, many}, outputs));
+  EXPECT_EQ(many.values, outputs.at(0).values);
+}
+
 TEST(Engine, RefusesAnOutputOfTwoSizes) {
   const Net nets[] = {
       {"Input in 0 1 x\nReLU a 1 1 x f 0\nConcat b 2 2 x x e f\n", {"x"}, {"f", "e", "f"}},
@@ -273,6 +282,7 @@ TEST(Engine, WrongArguments) {
   EXPECT_EQ(-7, dim.n);
   EXPECT_EQ(ZEM_OK, ZEMModelEngineGetBlobDimension(engine.handle(), "s1", &dim));
   EXPECT_EQ(4, dim.w);
+  EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMModelEngineGetBlobDimension(engine.handle(), nullptr, &dim));
   EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMModelEngineConfig(engine.handle(), "nobody", "{}"));
   void* missing[] = {nullptr};
   EXPECT_EQ(ZEM_INVALID_ARGUMENT, ZEMModelEngineDoProcess(engine.handle(), missing, missing));

@@ -8,6 +8,8 @@
 #include "net/layer_table.h"
 #include "tests/net_harness.h"
 #include "tests/test_support.h"
+#include "zem/core/zemrtresource.h"
+#include "zem/engine/zemcontext.h"
 #include "zem/engine/zemmodelengineimpl.h"
 #include "zem/net/zemnet.h"
 
@@ -17,10 +19,11 @@ namespace {
 const ZEMErrorCode_ g_any = ZEMLayerRegistry::ShareRegistry()->RegisterLayer(
     ZEMRUNNINGMODE_C, "TestAny", MakeLayer<ZEMLayer>);
 
-ZEMNet& NetOf(const Engine& engine) {
-  return *static_cast<ZEMModelEngineImpl*>(static_cast<ZEMEngineInterface*>(engine.handle()))
-              ->net();
+ZEMModelEngineImpl& ImplOf(const Engine& engine) {
+  return static_cast<ZEMModelEngineImpl&>(*static_cast<ZEMEngineInterface*>(engine.handle()));
 }
+
+ZEMNet& NetOf(const Engine& engine) { return *ImplOf(engine).net(); }
 
 // "name: inputs > outputs" becomes a line of a text description.
 std::string Layers(const std::vector<std::string>& layers) {
@@ -224,9 +227,7 @@ TEST(NetLoad, AFailedNetIsNobodys) {
     const Engine engine(ctx, net, {{1, 1, 1, 1, {}}});
     EXPECT_EQ(ZEM_TRACE_FAILED, engine.create_code());
     EXPECT_TRUE(log.Has("|lNet:")) << "not taken from the pool";
-    EXPECT_EQ(
-        nullptr,
-        static_cast<ZEMModelEngineImpl*>(static_cast<ZEMEngineInterface*>(engine.handle()))->net());
+    EXPECT_EQ(nullptr, ImplOf(engine).net());
   }
 }
 
@@ -304,6 +305,46 @@ TEST(NetPool, KnowsEveryDifference) {
   }
 }
 
+// Has a tensor of its own besides the net's.
+struct Hoarder : ZEMLayer {
+  ZEMErrorCode_ Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only, Tensors& inputs,
+                        Tensors& outputs) override {
+    own->SetDimension(1, 8, 8, 1);
+    if (!shape_only) own->GenerateData(rt, ZEM_FP32, false, false);
+    hoard = {own, inputs[0], outputs[0]};
+    return GenerateBlobData(ZEM_FP32, ZEM_FP32, rt, shape_only, inputs, outputs);
+  }
+  const std::shared_ptr<ZEMTensor> own = std::make_shared<ZEMTensor>();
+  static inline Tensors hoard;
+};
+
+// Those may take many times the memory of its weights.
+TEST(NetPool, AnIdleNetHasNoPictures) {
+  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestHoarder",
+                                                   MakeLayer<Hoarder>);
+  const Blob picture = Noise(1, 1, 8, 8);
+  const Net net = {"Input i 0 1 in\nTestHoarder h 1 1 in out\n", {"in"}, {"out"}};
+  const auto buffers = [] {
+    return std::ranges::count_if(Hoarder::hoard, [](const std::shared_ptr<ZEMTensor>& tensor) {
+      std::shared_ptr<ZEMBuff> buff;
+      return tensor->GetDataBuff(ZEM_FP32, buff) == ZEM_OK;
+    });
+  };
+  for (const char* reuse : {"0", "1"}) {
+    const KVConfig shared("enable_mem_reuse", reuse);
+    const Context ctx;
+    for (int i = 0; i < 2; ++i) {
+      Engine engine(ctx, net, {picture});
+      std::vector<Blob> outputs;
+      for (int frame = 0; frame < 2; ++frame) ASSERT_EQ(ZEM_OK, engine.Run({picture}, outputs));
+      EXPECT_EQ(3, buffers());
+      ASSERT_EQ(ZEM_OK, ZEMModelEngineClearCalcCache(engine.handle()));
+      EXPECT_EQ(3, buffers()) << "the engine goes on";
+    }
+    EXPECT_EQ(0, buffers());
+  }
+}
+
 TEST(NetPool, NoticesAReplacedFile) {
   const TempFolder folder;
   const Blob one = {1, 1, 1, 1, {1}};
@@ -321,11 +362,15 @@ TEST(NetPool, NoticesAReplacedFile) {
   param.get()->bin_file = paths[1].c_str();
   param.get()->hyper_param_file = paths[2].c_str();
   const Context ctx;
+  std::weak_ptr<ZEMNet> last;
   const auto result = [&] {
     void* handle = nullptr;
     EXPECT_EQ(ZEM_OK, ZEMModelEngineCreate(ctx.handle(), param.get(), &handle));
+    Engine engine(handle, net);
+    EXPECT_TRUE(last.expired() || last.lock() == ImplOf(engine).net()) << "kept for nobody";
+    last = ImplOf(engine).net();
     std::vector<Blob> outputs;
-    EXPECT_EQ(ZEM_OK, Engine(handle, net).Run({one}, outputs));
+    EXPECT_EQ(ZEM_OK, engine.Run({one}, outputs));
     return outputs.at(0).values[0];
   };
   // Times are set, since a file system's clock may not have moved.

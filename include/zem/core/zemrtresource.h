@@ -74,6 +74,8 @@ class ZEM_API ZEMRTResource : public std::enable_shared_from_this<ZEMRTResource>
   ZEMErrorCode_ BeginRequest(uint64_t planned_bytes);
   // An engine has just got this net, new or pooled, so its next request places everything anew.
   void NetTaken(ZEMNet* net);
+  // The engine gives it back: the buffers that its requests made go, its layers' own among them.
+  void NetReturned(ZEMNet* net);
 
   std::shared_ptr<ZEMMultiThreadAcc> acc_threads() const { return acc_threads_; }
   std::weak_ptr<ZEMRTResourceMgr> resource_mgr() const { return resource_mgr_; }

@@ -42,6 +42,9 @@ class ZEM_API ZEMTensorMemCache {
   void BeginRequest(const ZEMNet* net, uint64_t planned_bytes);
   // The net's next request places everything anew.
   void BeginAnew(const ZEMNet* net);
+  // All that tensors hold since the net's requests, wherever it lies.
+  void DropBuffers(const ZEMNet* net);
+  const ZEMNet* net() const { return net_; }  // whose request is under way, or null
   // A place among the planned blocks of the request under way; null when it isn't wholly there.
   void* Planned(uint64_t offset, uint64_t size) const;
 
@@ -62,9 +65,10 @@ class ZEM_API ZEMTensorMemCache {
   uint64_t capacity_ = 0;
   uint64_t used_ = 0;  // the next piece starts here
   std::map<const ZEMNet*, Pieces> nets_;
-  Pieces* request_ = nullptr;  // of the net whose request is under way
+  const ZEMNet* net_ = nullptr;
+  Pieces* request_ = nullptr;  // of net_
   Users<ZEMLayer> layers_;
-  Users<ZEMTensor> tensors_;
+  std::map<const ZEMNet*, Users<ZEMTensor>> tensors_;  // by the net that made them take memory
 };
 
 // A block of a net's memory plan. Its owners never hold data at the same time.
