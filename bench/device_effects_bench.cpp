@@ -1,8 +1,8 @@
 #include "bench/layer_race.h"
 #include "d3d/zembuff_d3d.h"
+#include "report/zreport.h"
 #include "tests/lut_formulas.h"
 #include "tests/video_formulas.h"
-#include "zem/report/zreport.h"
 
 // The device's colour tables and its denoiser at 1920x1080, against their formulas written pixel by
 // pixel.

@@ -3,8 +3,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include "report/zreport.h"
 #include "tests/video_formulas.h"
-#include "zem/report/zreport.h"
 #include "zem_core.h"
 
 // The video engines at 1920x1080 against their formulas written pixel by pixel. The argument is the

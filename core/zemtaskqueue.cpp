@@ -76,7 +76,10 @@ ZEMErrorCode_ ZEMTaskQueue::HandOver(std::shared_ptr<ZEMTask> task, bool front, 
   task->result = ZEM_FAILED;  // what a task that never ends keeps
   std::unique_lock lock(mutex_);
   if (state_ == State::kStopped) return ZEM_FAILED;
-  if (threads_.empty()) {
+  // A worker that waits for a task which only it can run would wait for ever.
+  const std::thread::id self = std::this_thread::get_id();
+  const bool only_self = threads_.size() == 1 && threads_.front().get_id() == self;
+  if (threads_.empty() || (wait && (only_self || task->target_thread_id == self))) {
     lock.unlock();
     return RunTaskImpl(std::move(task));
   }

@@ -4,12 +4,12 @@
 
 #include "core/guarded.h"
 #include "effects/video_engines.h"
+#include "report/zreport.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemutils.h"
 #include "zem/effects/zemlowlight_engine.h"
 #include "zem/effects/zemvideodenoise_engine.h"
 #include "zem/engine/zemcontext.h"
-#include "zem/report/zreport.h"
 
 namespace zem {
 

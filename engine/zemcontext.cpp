@@ -6,9 +6,9 @@
 #include "build_settings.h"
 #include "core/running_modes.h"
 #include "engine/engine_factories.h"
+#include "report/zreport.h"
 #include "zem/config/zemdevinfo.h"
 #include "zem/core/zemrtresource.h"
-#include "zem/report/zreport.h"
 
 namespace zem {
 namespace {

@@ -182,7 +182,8 @@ typedef struct ZEMBlobDimension_ {
 
 /*
  * Levels: 0 debug, 1 info, 2 warning, 3 error. A callback runs on the thread that logs while the
- * log is locked: it must neither log through the library nor set a log function.
+ * log is locked: it must neither set a log function nor call one that logs, such as ZEMGetVersion,
+ * nor wait for a thread that does. `line` is the finished text, not a format for the arguments.
  */
 typedef void (*ZEMLogFunc)(int level, const char* product, const char* line, va_list arguments);
 typedef void (*ZEMLogFuncSimple)(int level, const char* line);
@@ -290,7 +291,8 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineComplexCreate(void* ctx, ZEMModelEngineParam
                                                   ZEMModelEngineParam_* direct_param,
                                                   bool synchronous, void** engine);
 /* Releases an engine, before its context. Its net, weights included, stays for the next engine of
- * the same model until the context ends, unless the engine was made with disable_net_cache. */
+ * the same model until the context ends, unless the engine was made with disable_net_cache: set
+ * that where every engine's model has a file name or a description of its own. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
 /* One inference: a buffer for each name of input_blobs and output_blobs, in that order, each large
  * enough for its whole blob. Comes back when the outputs are filled.
@@ -355,8 +357,9 @@ ZEM_API ZEMErrorCode_ ZEMModelDescAddLayerWithBin(ZEMModelDesc* desc, const char
  * is no live engine, and 2 for a null array, frame, strength or flag.
  *
  * ZEMModelEngineGetBlobDimension answers {1, 1, 1, width x height x 1.5} for a denoising engine and
- * {1, 1, height, width} for a low-light one, whatever the name. Each engine sends one usage report
- * when it is destroyed (ZEMSetReportSvr), one with two sides a report for each.
+ * {1, 1, height, width} for a low-light one, whatever the name, which may be null. Each engine
+ * sends one usage report when it is destroyed (ZEMSetReportSvr), one with two sides a report for
+ * each.
  */
 
 /* Takes noise out of one video. `use_v2` follows motion more closely and adapts to the noise that
@@ -400,8 +403,9 @@ ZEM_API ZEMErrorCode_ ZEMSetKVConfig(const char* key, const char* value);
 /* Copies a value with its end mark; an absent key reads as empty. 18 when len is too short. */
 ZEM_API ZEMErrorCode_ ZEMGetKVConfig(const char* key, char* buf, int len);
 /* Plug-in types: "openvino" and "qnn"; 2 for any other. zem::LoadOpenVINOLib
- * (zem/openvino/openvino_import.h) loads the OpenVINO run-time from the first; until then engines
- * of running modes 50 to 52 answer 18. They cache compiled models there, encrypted ones' too. */
+ * (zem/openvino/openvino_import.h) loads the OpenVINO run-time from the first; with none set it
+ * looks in the current folder, so set one where others may write there. Until then engines of
+ * running modes 50 to 52 answer 18. They cache compiled models there, encrypted ones' too. */
 ZEM_API ZEMErrorCode_ ZEMSetPluginDir(const char* plugin_dir, const char* plugin_type);
 ZEM_API ZEMErrorCode_ ZEMGetPluginDir(char* buf, uint32_t len, const char* plugin_type);
 /* Adds graphics adapters, by number in decimal text, to those that must not be used. */
@@ -418,7 +422,8 @@ typedef struct ZEMKeyValuePair_ {
   const char* value;
 } ZEMKeyValuePair_;
 
-/* Receives the library's events on the thread where they happen; the texts live for the call. */
+/* Receives the library's events on the thread where they happen; the texts live for the call. It
+ * must not call ZEMRemoteCalcFinalDestroy, which may wait for it. */
 typedef void (*ZEMKeyValueReportFunc)(const char* event, int count, const char** keys,
                                       const char** values);
 ZEM_API ZEMErrorCode_ ZEMSetKeyValueReport(ZEMKeyValueReportFunc callback);
@@ -429,7 +434,9 @@ ZEM_API void ZEMDoKeyValueReport(const char* event, ZEMKeyValuePair_** pairs, in
  * first: it forgets the function of ZEMSetCustomReport, and earlier engines report nothing. */
 ZEM_API ZEMErrorCode_ ZEMSetReportSvr(void* ctx, const char* url, const char* dc_table,
                                       const char* key, const char* appid, const char* uin);
-/* The host sends the reports itself: it gets every one, and the library connects to nothing. */
+/* The host sends the reports itself: it gets every one, and the library connects to nothing. On a
+ * complex context it may be called on the looper's thread: don't wait there for another thread that
+ * uses the context. */
 typedef void (*ZEMCustomReportFunc)(const char* url, unsigned char* data, int size);
 ZEM_API ZEMErrorCode_ ZEMSetCustomReport(void* ctx, ZEMCustomReportFunc function);
 

@@ -68,9 +68,9 @@ void HttpResponseParser::TakeByteOfLine(char byte) {
 HttpResponseParser::State HttpResponseParser::ReadStatusLine(const std::string& line) {
   std::vector<std::string> pieces;
   zem::SplitString(line, " ", pieces);
-  if (pieces.size() < 2) return State::kHeaders;
-  if (!ReadNumber(pieces[1], 10, response_.status) || stop_after_status_) return State::kDone;
-  return State::kHeaders;
+  const bool has_number = pieces.size() >= 2;
+  if (has_number && !ReadNumber(pieces[1], 10, response_.status)) return State::kDone;
+  return stop_after_status_ ? State::kDone : State::kHeaders;
 }
 
 HttpResponseParser::State HttpResponseParser::ReadHeader(const std::string& line) {

@@ -1,4 +1,4 @@
-#include "zem/report/zreport.h"
+#include "report/zreport.h"
 
 #include "report/zreport_context.h"
 #include "report/zreport_log.h"

@@ -48,12 +48,14 @@ int32_t ZReportContext::AddKeyValue(int64_t report, const std::string& key,
 }
 
 int32_t ZReportContext::DoReport(int64_t report) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   const auto pairs = pending_.extract(report);
   if (pairs.empty()) return kNotPending;
   const std::string text = BuildReportString(pairs.mapped());
+  const ZReportReporterHttp reporter = reporter_;
+  lock.unlock();  // a host's sender may come back here, and also end this object
   ZREPORT_LOG(zem::kLogInfo, kTag, "report string is:%s", text.c_str());
-  reporter_.Report(text);
+  reporter.Report(text);
   return kOk;
 }
 

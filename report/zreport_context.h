@@ -11,8 +11,7 @@ namespace zreport {
 
 enum ResultCode : int32_t { kOk = 0, kNoContext = 1, kNotPending = 2 };
 
-// The open reports of one context. Its lock is held while a report is sent, so a host's sender must
-// not come back here.
+// The open reports of one context.
 class ZReportContext {
  public:
   ZReportContext(const std::string& url, const std::string& dc_table, const std::string& key)

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "core/line_buffer.h"
+#include "report/zreport.h"
 #include "zem/core/zemutils.h"
-#include "zem/report/zreport.h"
 
 static std::atomic<void (*)(int level, const char* line)> g_callback = nullptr;
 

@@ -1,8 +1,8 @@
 #include "report/zreport_reporter_http.h"
 
 #include <exception>
-#include <thread>
 
+#include "core/start_thread.h"
 #include "platform/pin_library.h"
 #include "report/http_request.h"
 #include "report/zreport_log.h"
@@ -67,7 +67,7 @@ void ZReportReporterHttp::ReportByInnerHttp(const std::string& cipher) const {
   }
   LogExceptions([&] {
     zem::platform::PinLibrary();
-    std::thread([url = url_, cipher] { LogExceptions([&] { Post(url, cipher); }); }).detach();
+    zem::StartThread([url = url_, cipher] { LogExceptions([&] { Post(url, cipher); }); }).detach();
   });
 }
 

@@ -77,6 +77,7 @@ TEST(HttpResponseParser, PiecesMayEndAnywhere) {
     EXPECT_TRUE(status_only.headers.empty());
     EXPECT_EQ("", status_only.body);
   }
+  EXPECT_EQ("", Parse({"oops\r\nContent-Length: 4\r\n\r\nmore"}, true).body) << "no status either";
 }
 
 TEST(HttpRequest, TakesAddressesApart) {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "zem/report/zreport.h"
+#include "report/zreport.h"
 #include "zem_core.h"
 
 namespace zem::test {

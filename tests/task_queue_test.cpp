@@ -212,5 +212,14 @@ TEST(ThreadLooper, WithoutAThreadTasksRunWhereTheyAreHandedOver) {
   looper.Stop();
 }
 
+TEST(ThreadLooper, MayWaitForATaskOfItsOwn) {
+  ZEMLooper looper;
+  looper.Start(1);
+  const std::function<ZEMErrorCode_()> inner = [] { return ZEM_NO_DATA; };
+  const std::function<ZEMErrorCode_()> outer = [&] { return looper.SendTask(inner); };
+  EXPECT_EQ(ZEM_NO_DATA, looper.SendTask(outer));
+  looper.Stop();
+}
+
 }  // namespace
 }  // namespace zem

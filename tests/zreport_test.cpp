@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "platform/loopback_server.h"
+#include "report/zreport.h"
 #include "report/zreport_log.h"
 #include "zem/config/tea.h"
 #include "zem/core/zemutils.h"
-#include "zem/report/zreport.h"
 
 namespace zem {
 namespace {
@@ -134,6 +134,22 @@ TEST_F(ZReport, EachReportIsSentOnce) {
   EXPECT_EQ(2, ZReportDoReport(handle_, 2));
   EXPECT_EQ(0, ZReportAddKV(handle_, 0, "a", "b"));
   EXPECT_EQ(1u, g_sent.size());  // the first one stays open and is never sent
+}
+
+TEST(ZReportSender, MayEndItsContext) {
+  static void* handle;
+  static std::string seen;
+  ZReportInit("an address too long to lie inside its string", "", "", &handle);
+  ZReportSetCustomHttp(handle, [](const char* url, unsigned char*, int) {
+    int64_t another = 0;
+    ZReportGenReportData(handle, &another);
+    ZReportUninit(handle);
+    seen = url;
+  });
+  int64_t report = 0;
+  ZReportGenReportData(handle, &report);
+  EXPECT_EQ(0, ZReportDoReport(handle, report));
+  EXPECT_EQ("an address too long to lie inside its string", seen);
 }
 
 TEST_F(ZReport, NullHandlesAreRefused) {

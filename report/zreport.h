@@ -18,7 +18,7 @@ int32_t ZReportAddKV(void* handle, int64_t report, const char* key, const char* 
 // Closes the report and sends it in the background; what becomes of it is only logged.
 int32_t ZReportDoReport(void* handle, int64_t report);
 // A sender of the host's takes over; null gives the work back. It is called on the thread that
-// reports, and must not use the same handle.
+// reports, and may use the handle, or end it.
 int32_t ZReportSetCustomHttp(void* handle, ZEMCustomReportFunc function);
 
 // Process-wide: gets the reporter's log lines, which otherwise go to standard output.
