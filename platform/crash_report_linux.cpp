@@ -17,7 +17,11 @@ alignas(16) char g_stack[64 << 10];  // the crashed thread's own may be what ove
 
 // Calls nothing that may wait for a lock of the crashed thread.
 void WriteReport(int signal) {
-  const int file = open(g_path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+  raise(signal);  // held back until the handler returns, and then nobody handles it
+  // In a folder that others may write to, a link could lead to any file of this user's, and a pipe
+  // would keep the process from its end.
+  constexpr int kNoTraps = O_NOFOLLOW | O_NONBLOCK;
+  const int file = open(g_path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | kNoTraps, 0644);
   if (file < 0) return;
   char text[] = "signal 00\n";
   text[7] = static_cast<char>('0' + signal / 10);
@@ -27,7 +31,6 @@ void WriteReport(int signal) {
     backtrace_symbols_fd(frames, backtrace(frames, kMaxFrames), file);
   }
   close(file);
-  raise(signal);  // held back until the handler returns, and then nobody handles it
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ class MessageChannel {
   MessageChannel() = default;  // closed
   explicit MessageChannel(Handle handle) : handle_(std::move(handle)) {}
   static std::pair<MessageChannel, MessageChannel> Pair();
-  // kInherited, or the name of a listener.
+  // kInherited, or the name of a listener; closed when another user listens there.
   static MessageChannel Open(const std::string& name);
 
   explicit operator bool() const { return static_cast<bool>(handle_); }

@@ -34,6 +34,14 @@ Handle TakeHandle(msghdr& message) {
   return Handle(handle);
 }
 
+// Of the process that has connected, or of the one that listens.
+bool IsSameUser(const Handle& handle) {
+  ucred peer{};
+  socklen_t size = sizeof(peer);
+  return getsockopt(handle.value(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+         peer.uid == geteuid();
+}
+
 }  // namespace
 
 std::pair<MessageChannel, MessageChannel> MessageChannel::Pair() {
@@ -56,6 +64,8 @@ MessageChannel MessageChannel::Open(const std::string& name) {
   const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
   Handle handle(socket(AF_UNIX, kSocketType, 0));
   if (connect(handle.value(), reinterpret_cast<sockaddr*>(&address), size) != 0) return {};
+  // Once a host has given up, anybody can take its listener's name.
+  if (!IsSameUser(handle)) return {};
   return MessageChannel(std::move(handle));
 }
 
@@ -135,10 +145,7 @@ MessageChannel MessageListener::Accept(Deadline deadline, const Process& process
     if (!WaitForAny(entries, deadline) || entries[0].revents != POLLIN) return {};
     Handle handle(accept4(handle_.value(), nullptr, nullptr, SOCK_CLOEXEC));
     if (!handle) return {};
-    ucred peer{};
-    socklen_t size = sizeof(peer);
-    const bool known = getsockopt(handle.value(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0;
-    if (known && peer.uid == geteuid()) return MessageChannel(std::move(handle));
+    if (IsSameUser(handle)) return MessageChannel(std::move(handle));
   }
   return {};
 }

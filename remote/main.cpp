@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <thread>
@@ -55,7 +56,12 @@ int Start(const _ZEMRCParam& param, Module& module) {
   const std::string dump_dir = RecordText(param.dump_dir);
   const std::string tag = RecordText(param.remote_tag);
   if (!dump_dir.empty()) platform::ReportCrashesTo(dump_dir + "/ZemExternal_" + id + ".txt");
-  if (!log_dir.empty()) TheLogFile().stream.open(log_dir + "/ZemExternal.log", std::ios::app);
+  const std::string log_file = log_dir + "/ZemExternal.log";
+  std::error_code error;
+  // Opening a pipe that somebody put there would wait for ever.
+  if (!log_dir.empty() && !std::filesystem::is_fifo(log_file, error)) {
+    TheLogFile().stream.open(log_file, std::ios::app);
+  }
   if (!tag.empty()) platform::SetCurrentThreadName(tag);
   return module.Start(param, Log, Report);
 }

@@ -52,15 +52,15 @@ int WithProcess(void* handle, Body body) {
 int Create(const _ZEMRCParam* param, void** handle) {
   if (!param || !handle) return kNotStarted;
   Client& client = TheClient();
-  _ZEMRCParam complete = *param;
+  const auto complete = std::make_unique<_ZEMRCParam>(*param);  // large for a stack
   {
     const std::lock_guard lock(client.mutex);
     if (!client.enabled) return kNotStarted;
-    SetRecordText(complete.log_dir, client.log_dir);
-    SetRecordText(complete.dump_dir, client.dump_dir);
+    SetRecordText(complete->log_dir, client.log_dir);
+    SetRecordText(complete->dump_dir, client.dump_dir);
   }
   const auto process = std::make_shared<RemoteProcess>();
-  const int code = process->Create(complete);
+  const int code = process->Create(*complete);
   if (code != 0) return code;
   const std::lock_guard lock(client.mutex);
   client.processes.emplace(++client.last_handle, process);

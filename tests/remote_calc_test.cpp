@@ -1,3 +1,7 @@
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -277,6 +281,33 @@ TEST_F(RemoteCalc, CrashesAndLinesLeaveFiles) {
   }
 }
 
+TEST_F(RemoteCalc, CrashesFollowNoLinkAndWaitForNoPipe) {
+  const TempFolder folder;
+  const std::string other = folder.Write("other", "text");
+  const KVConfig allowed("enable_gen_remote_dump_file", "1");
+  ZEMSetRemoteCalcDumpFileDir(folder.path().c_str());
+  for (const bool pipe : {false, true}) {
+    const RemoteCalcHandle process = Start();
+    const int child = ChildrenOf(OwnProcess()).at(0);
+    const std::string report = folder.path() + "/ZemExternal_" + std::to_string(child) + ".txt";
+    ASSERT_EQ(0, pipe ? mkfifo(report.c_str(), 0600) : symlink(other.c_str(), report.c_str()));
+    EXPECT_EQ(kDied, ZEMRemoteCalcDoProcess(process.get(), kCrash));
+  }
+  EXPECT_EQ(4u, std::filesystem::file_size(other));
+  ZEMSetRemoteCalcDumpFileDir("");
+}
+
+TEST_F(RemoteCalc, APipeInPlaceOfTheLogFileHoldsNobodyUp) {
+  const TempFolder folder;
+  ASSERT_EQ(0, mkfifo((folder.path() + "/ZemExternal.log").c_str(), 0600));
+  ZEMSetRemoteCalcLogDir(folder.path().c_str());
+  _ZEMRCParam param = ModuleParam();
+  SetRecordText(param.entry_set_report, std::string(kEntries) + "SetReport");
+  param.option = 5000;  // only probes have a limit
+  Start(param);
+  ZEMSetRemoteCalcLogDir("");
+}
+
 TEST_F(RemoteCalc, EndsWithItsHost) {
   const RemoteCalcHandle host = Start();
   const int host_id = ChildrenOf(OwnProcess()).at(0);
@@ -382,6 +413,17 @@ TEST_F(RemoteCalc, TheHostMayStartTheProcess) {
   EXPECT_EQ(kTimedOut, ZEMRemoteCalcStartup(&param, &handle));
   ZEMRemoteCalcSetProcCreateTimeout(0);
   ZEMSetRemoteProcessGenerator(nullptr);
+}
+
+TEST_F(RemoteCalc, ObeysNoOtherUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+  const auto become = [](uid_t user) { return syscall(SYS_setresuid, -1, user, -1); };
+  ASSERT_EQ(0, become(65534));  // this thread alone
+  const platform::MessageListener stranger;
+  ASSERT_EQ(0, become(0));
+  EXPECT_FALSE(platform::MessageChannel::Open(stranger.name()));
+  const platform::MessageListener host;
+  EXPECT_TRUE(platform::MessageChannel::Open(host.name()));
 }
 
 // ---- probes
