@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "config/lua_commands.h"
+#include "platform/decimal_points.h"
 #include "zem/config/tea.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
@@ -33,6 +34,14 @@ const char* ErrorText(lua_State* state) {
   return lua_type(state, -1) == LUA_TSTRING ? lua_tostring(state, -1) : luaL_typename(state, -1);
 }
 
+// Forged byte code reaches any of the host's memory, so scripts may only compile text.
+constexpr char kTextOnly[] = R"(
+local load, loadfile = load, loadfile
+function _G.load(chunk, name, _, ...) return load(chunk, name, 't', ...) end
+function _G.loadfile(name, _, ...) return loadfile(name, 't', ...) end
+function _G.dofile(name) return assert(loadfile(name, 't'))() end
+)";
+
 // Scripts can't write files, start programs or load libraries.
 void OpenLibraries(lua_State* state) {
   constexpr luaL_Reg kLibraries[] = {
@@ -44,6 +53,7 @@ void OpenLibraries(lua_State* state) {
     luaL_requiref(state, library.name, library.func, 1);
     lua_pop(state, 1);
   }
+  if (luaL_dostring(state, kTextOnly) != LUA_OK) lua_error(state);
 }
 
 // Of an argument that is a text already.
@@ -94,7 +104,10 @@ int CallFunction(lua_State* state) {
 ZEMLuaEnv::ZEMLuaEnv() : state_(nullptr, lua_close) {}
 
 // The script's finalizers run in here. By then Lua2C no longer finds this object.
-ZEMLuaEnv::~ZEMLuaEnv() { state_.reset(); }
+ZEMLuaEnv::~ZEMLuaEnv() {
+  const platform::DecimalPoints points;
+  state_.reset();
+}
 
 ZEMErrorCode_ ZEMLuaEnv::Init() {
   state_.reset(luaL_newstate());
@@ -139,6 +152,7 @@ ZEMErrorCode_ ZEMLuaEnv::LoadLuaString(const std::string& text) {
     ZEM_LOG(kLogError, kTag, "the lua state is not inited");
     return ZEM_SCRIPT_NOT_INITED;
   }
+  const platform::DecimalPoints points;
   if (const int status = luaL_loadstring(state, text.c_str()); status != LUA_OK) {
     ZEM_LOG(kLogError, kTag, "load lua file failed, ret:%d, msg:%s", status, ErrorText(state));
     lua_pop(state, 1);
@@ -160,6 +174,7 @@ ZEMErrorCode_ ZEMLuaEnv::CallLuaFunction(const std::string& name,
     ZEM_LOG(kLogError, kTag, "call lua function without intied");
     return ZEM_SCRIPT_NOT_INITED;
   }
+  const platform::DecimalPoints points;
   FunctionCall call{name, arguments};
   const int status = CallProtected(state, CallFunction, &call, 1);
   ZEMErrorCode_ answer = ZEM_SCRIPT_FAILED;

@@ -10,10 +10,13 @@ bool ReadFile(const std::string& path, std::string& content) {
   std::FILE* file = OpenFileUtf8(path, "rb");
   if (!file) return false;
   content.clear();
-  char block[1 << 16];
-  while (const size_t count = std::fread(block, 1, sizeof(block), file)) {
-    content.append(block, count);
-  }
+  constexpr size_t kBlock = 1 << 16;  // too much for the stack of some hosts' threads
+  size_t size = 0;
+  do {
+    content.resize(size + kBlock);
+    size += std::fread(content.data() + size, 1, kBlock, file);
+  } while (size == content.size());
+  content.resize(size);
   const bool read = std::ferror(file) == 0;
   std::fclose(file);
   return read;

@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "platform/plain_arithmetic.h"
 #include "zem/core/zemlog.h"
 #include "zem_core.h"
 
@@ -11,6 +12,7 @@ namespace zem {
 // Every function of the C interface works inside one.
 template <typename Body>
 ZEMErrorCode_ Guarded(LogPlace place, Body body) {
+  const platform::PlainArithmetic plain;
   try {
     return body();
   } catch (const std::exception& error) {

@@ -7,7 +7,7 @@ namespace zem::platform {
 // Owns something that the system knows by a number.
 class Handle {
  public:
-  explicit Handle(int value = -1) : value_(value) {}
+  explicit Handle(int value = -1);
   Handle(Handle&& other) noexcept : value_(std::exchange(other.value_, -1)) {}
   Handle& operator=(Handle&& other) noexcept {
     std::swap(value_, other.value_);

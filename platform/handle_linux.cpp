@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,6 +9,14 @@
 #include "platform/wait_linux.h"
 
 namespace zem::platform {
+
+// 0 to 2 are the standard streams, also where the host has closed them. What it prints then would
+// arrive in whatever has their numbers.
+Handle::Handle(int value) : value_(value) {
+  if (value < 0 || value > STDERR_FILENO) return;
+  value_ = fcntl(value, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(value);
+}
 
 Handle::~Handle() {
   if (value_ >= 0) close(value_);

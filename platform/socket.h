@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/handle.h"
+
 namespace zem::platform {
 
 // A TCP connection to a server, over IPv4. No step waits longer than its time-out, signals or not,
@@ -14,8 +16,6 @@ class Socket {
 
   // Only looking up the name takes as long as the system lets it.
   Socket(const std::string& host, const std::string& port, Timeout timeout);
-  ~Socket();
-  Socket(const Socket&) = delete;
 
   bool connected() const { return connected_; }
   // Both answer how many bytes went, or -1. Receive answers 0 when the server has closed.
@@ -25,7 +25,7 @@ class Socket {
  private:
   bool Wait(short events, Timeout timeout);
 
-  int handle_ = -1;
+  Handle handle_;
   bool connected_ = false;
 };
 

@@ -1,6 +1,5 @@
 #include <netdb.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <memory>
@@ -18,31 +17,27 @@ Socket::Socket(const std::string& host, const std::string& port, Timeout timeout
   if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) return;
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> address(found, freeaddrinfo);
 
-  handle_ = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
-  if (handle_ < 0) return;
-  if (connect(handle_, address->ai_addr, address->ai_addrlen) != 0) {
+  handle_ = Handle(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP));
+  if (!handle_) return;
+  if (connect(handle_.value(), address->ai_addr, address->ai_addrlen) != 0) {
     if (errno != EINPROGRESS || !Wait(POLLOUT, timeout)) return;
     int error = 0;
     socklen_t size = sizeof(error);
-    if (getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0) return;
+    if (getsockopt(handle_.value(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0) return;
   }
   connected_ = true;
 }
 
-Socket::~Socket() {
-  if (handle_ >= 0) close(handle_);
-}
-
 int64_t Socket::Send(const void* data, size_t size, Timeout timeout) {
-  return Wait(POLLOUT, timeout) ? send(handle_, data, size, MSG_NOSIGNAL) : -1;
+  return Wait(POLLOUT, timeout) ? send(handle_.value(), data, size, MSG_NOSIGNAL) : -1;
 }
 
 int64_t Socket::Receive(void* buffer, size_t size, Timeout timeout) {
-  return Wait(POLLIN, timeout) ? recv(handle_, buffer, size, 0) : -1;
+  return Wait(POLLIN, timeout) ? recv(handle_.value(), buffer, size, 0) : -1;
 }
 
 bool Socket::Wait(short events, Timeout timeout) {
-  pollfd entry{handle_, events, 0};
+  pollfd entry{handle_.value(), events, 0};
   return WaitForAny({&entry, 1}, After(timeout));
 }
 

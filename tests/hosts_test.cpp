@@ -30,7 +30,39 @@ TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
   EXPECT_EQ(0, RunHost("changes-folder", "LD_LIBRARY_PATH='" + links.path() + "'"));
 }
 
+TEST(Hosts, MayUseTheInstalledFiles) {
+  const TempFolder folder;
+  const std::string install = ZEM_CMAKE " --install " ZEM_BUILD " --prefix " + folder.path();
+  ASSERT_EQ(0, std::system((install + " >/dev/null").c_str()));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() + "/include/zem_core.h"));
+  ASSERT_TRUE(std::filesystem::exists(folder.path() + "/lib/libzem_core.so"));
+  EXPECT_EQ(0, RunHost("changes-folder", "LD_LIBRARY_PATH='" + folder.path() + "/lib'"));
+}
+
+// With its own settings, and with a compiler that may warn of other things.
+TEST(Hosts, MayAddTheProjectToTheirOwn) {
+  const TempFolder folder;
+  folder.Write("CMakeLists.txt", R"(
+      cmake_minimum_required(VERSION 3.25)
+      project(host)
+      add_subdirectory(")" ZEM_SOURCE R"(" zem)
+      get_target_property(warnings_are_errors zem_core COMPILE_WARNING_AS_ERROR)
+      if(warnings_are_errors OR TARGET zem_tests OR NOT EXISTS
+          "${CMAKE_BINARY_DIR}/zem/generated/build_settings.h")
+        message(FATAL_ERROR "not as a part of another project")
+      endif())");
+  const std::string configure =
+      ZEM_CMAKE " -S " + folder.path() + " -B " + folder.path() + "/build";
+  EXPECT_EQ(0, std::system((configure + " >/dev/null").c_str()));
+}
+
 TEST(Hosts, FindNoThreadLocalsInTheLibrary) { EXPECT_EQ(0, RunHost("finds-thread-locals")); }
+
+TEST(Hosts, MayCalculateOddly) { EXPECT_EQ(0, RunHost("calculates-oddly")); }
+
+TEST(Hosts, MayPrintWithoutStandardOutput) { EXPECT_EQ(0, RunHost("prints-without-output")); }
+
+TEST(Hosts, MayWaitForSignalsWithOneThread) { EXPECT_EQ(0, RunHost("waits-for-a-signal")); }
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool kHasAllocatorOfItsOwn = true;
@@ -41,6 +73,11 @@ constexpr bool kHasAllocatorOfItsOwn = false;
 TEST(Hosts, GetBackTheMemoryOfEndedNetworks) {
   if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "the sanitizer keeps what is freed";
   EXPECT_EQ(0, RunHost("ends-networks"));
+}
+
+TEST(Hosts, MayHaveThreadsWithSmallStacks) {
+  if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "a sanitizer takes most of such a stack";
+  EXPECT_EQ(0, RunHost("has-small-stacks"));
 }
 
 TEST(Hosts, AreToldWhatACallLacked) {

@@ -185,6 +185,24 @@ TEST_F(Scripts, ErrorsEndTheScriptOnly) {
   EXPECT_EQ(ZEM_SCRIPT_NOT_INITED, ZEMLuaEnv().LoadLuaString("return"));
 }
 
+TEST_F(Scripts, NumbersHavePointsInAGermanHost) {
+  const test::GermanHost host;
+  EXPECT_EQ((Params{"1.5", "1.5"}), Ask("'twice', 0.5 * 3"));
+  EXPECT_EQ((Params{"x1.5", "x1.5"}), Ask("'twice', 'x' .. 0.5 * 3"));
+}
+
+TEST_F(Scripts, OnlyTextIsCompiled) {
+  const test::TempFolder folder;
+  // Of a function that hands on its parameter, with one byte changed.
+  env_.LoadLuaString("code = string.dump(function(a) return a end, true)");
+  EXPECT_EQ(ZEM_SCRIPT_FAILED,
+            env_.LoadLuaString("assert(load(code:sub(1, 39) .. '\\255' .. code:sub(41)))(1)"));
+  const std::string file = folder.Write("file", "return 3, ...");
+  EXPECT_EQ(ZEM_OK, env_.LoadLuaString("local file = '" + file + R"('
+      assert(load('return x', 'name', 'bt', {x = 3})() == 3 and load('return print')() == print)
+      assert(select('#', dofile(file)) == 1 and loadfile(file)(4) == 3 and not load('=')))"));
+}
+
 TEST_F(Scripts, CommandsWorkOnTheMainRoadOnly) {
   EXPECT_EQ(ZEM_OK, env_.LoadLuaString(R"(
       coroutine.wrap(function() LuaLog('inside') Lua2C('got', 'coroutine') end)()

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <clocale>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <locale>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -82,10 +85,24 @@ class KVConfig {
   const char* afterwards_;
 };
 
-// The host writes 1.234,5, for one test.
+// The host writes 1.234,5, for one test, with C's functions as with C++'s.
 class GermanHost {
  public:
-  ~GermanHost() { std::locale::global(previous_); }
+  GermanHost() {
+    // A kind of file, the number of its values, where each begins, and the values.
+    const int32_t words[] = {0x20031114, 6, 32, 34, 36, 40, 44, 48};
+    std::string rules(reinterpret_cast<const char*>(words), sizeof(words));
+    rules.append(",\0.\0\3\0\0\0,\0\0\0.\0\0\0", 17);
+    std::filesystem::create_directory(rules_.path() + "/zem");
+    rules_.Write("zem/LC_NUMERIC", rules);
+    setenv("LOCPATH", rules_.path().c_str(), 1);
+    if (!setlocale(LC_NUMERIC, "zem")) throw std::runtime_error("the host can't write commas");
+  }
+  ~GermanHost() {
+    setlocale(LC_NUMERIC, "C");
+    unsetenv("LOCPATH");
+    std::locale::global(previous_);
+  }
 
  private:
   struct Punctuation : std::numpunct<char> {
@@ -93,6 +110,7 @@ class GermanHost {
     char do_thousands_sep() const override { return '.'; }
     std::string do_grouping() const override { return "\3"; }
   };
+  const TempFolder rules_;
   std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
 };
 

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cfenv>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -165,12 +167,17 @@ int RunOutOfMemory(Session session, Session::Kind kind, ZEMRunningMode_ mode = Z
   }
 }
 
-// In every mode whose layers keep something from frame to frame.
+// In all of them layers keep something from frame to frame.
+constexpr ZEMRunningMode_ kModes[] = {ZEMRUNNINGMODE_C,
+                                      ZEMRUNNINGMODE_AVX,
+                                      ZEMRUNNINGMODE_C_INT8,
+                                      ZEMRUNNINGMODE_AVX2_INT8,
+                                      ZEMRUNNINGMODE_AVX_NC4HW4,
+                                      ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
+                                      ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32};
+
 int GrowOutOfMemory(const std::string& folder) {
-  for (const ZEMRunningMode_ mode :
-       {ZEMRUNNINGMODE_C, ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_C_INT8, ZEMRUNNINGMODE_AVX2_INT8,
-        ZEMRUNNINGMODE_AVX_NC4HW4, ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
-        ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32}) {
+  for (const ZEMRunningMode_ mode : kModes) {
     const GrowingSession session(folder, mode);
     session.Run();
     ForgetPlaces();
@@ -180,6 +187,68 @@ int GrowOutOfMemory(const std::string& folder) {
     if (failed < 100) return 1;
   }
   return 0;
+}
+
+// The host's errors in calculations are fatal, and its numbers round up.
+int CalculateOddly(const std::string& folder) {
+  constexpr int kFatal = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
+  for (const ZEMRunningMode_ mode : kModes) {
+    const GrowingSession session(folder, mode);
+    session.Run();
+    std::fesetround(FE_UPWARD);
+    feenableexcept(kFatal);
+    session.Run();
+    if (std::fegetround() != FE_UPWARD || fegetexcept() != kFatal) return 1;
+    std::fesetenv(FE_DFL_ENV);
+  }
+  return 0;
+}
+
+// What the host prints all the same must arrive nowhere.
+int PrintWithoutOutput(Session session) {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);
+  ZEMSetLogFuncSimple([](int, const char*) {
+    for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
+      if (write(stream, ".", 1) >= 0) std::_Exit(1);
+    }
+  });
+  session.remote = true;
+  session.Run();
+  return 0;
+}
+
+int WorkOnASmallStack(const std::string& folder) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 64 << 10);
+  pthread_attr_setguardsize(&attributes, kMegabyte);  // which no large array gets over
+  for (const ZEMRunningMode_ mode : kModes) {
+    GrowingSession session(folder, mode);
+    const auto run = [](void* session) -> void* {
+      static_cast<GrowingSession*>(session)->Run();
+      return nullptr;
+    };
+    pthread_t thread;
+    if (pthread_create(&thread, &attributes, run, &session) != 0) return 1;
+    pthread_join(thread, nullptr);
+  }
+  return 0;
+}
+
+// Only the thread that waits for a signal may get it: anywhere else it ends the process.
+int WaitForASignal() {
+  ZEMInitParam_* params[2] = {};
+  void* ctx = nullptr;
+  for (ZEMInitParam_*& param : params) ZEMGetInitParam4CPU(4, &param);
+  if (ZEMInitializeComplex(params[0], params[1], &ctx) != ZEM_OK) return 1;
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  kill(getpid(), SIGTERM);
+  const timespec patience = {60, 0};
+  const bool arrived = sigtimedwait(&signals, nullptr, &patience) == SIGTERM;
+  return ZEMUninitialize(ctx) != ZEM_OK || !arrived;
 }
 
 }  // namespace
@@ -204,6 +273,10 @@ int main(int argc, char** argv) {
   }
   if (habit == "short-of-threads")
     return RunShort(argv[2], LimitThreads, {"thread", "temporarily"});
+  if (habit == "calculates-oddly") return CalculateOddly(argv[2]);
+  if (habit == "prints-without-output") return PrintWithoutOutput(session);
+  if (habit == "has-small-stacks") return WorkOnASmallStack(argv[2]);
+  if (habit == "waits-for-a-signal") return WaitForASignal();
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {

@@ -179,7 +179,7 @@ void GrowingSession::Run(int failures_allowed) const {
   constexpr ZEMBlobDimension_ kSizes[] = {{1, 1, 3, 5}, {1, 1, 24, 40}};
   constexpr int kMost = 24 * 40;
   static std::array<float, kMost> in, out;
-  for (int i = 0; i < kMost; ++i) in[i] = static_cast<float>(i * 29 % 101) / 101;
+  for (int i = 0; i < kMost; ++i) in[i] = static_cast<float>(i * 29 % 101) / 128;
   Calls call = {failures_allowed};
   void* ctx = nullptr;
   call("making a context", [&] { return MakeContext(Session::kPlain, false, &ctx); });
