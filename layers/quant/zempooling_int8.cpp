@@ -40,15 +40,23 @@ ZEMErrorCode_ LayOver(const std::shared_ptr<ZEMRTResource>& rt, const ZEMBuffFp3
 
 ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool shape_only,
                                       Tensors& inputs, Tensors& outputs) {
-  const ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(inputs[0]->dim());
+  ZEMErrorCode_ code = shape_only ? ZEM_OK : CheckInput(inputs[0]->dim());
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "Forward ret:%d, input:%dx%d, kernel:%dx%d", code, inputs[0]->h(),
             inputs[0]->w(), kernel_h_, kernel_w_);
     return code;
   }
-  if (!shape_only && global_pooling_ && pooling_type_ == kAverage && UseAvx2())
-    return AveragePlanes(rt, inputs, outputs);
-  if (!shape_only && KeepsCodes() && UseAvx2()) return LargestCodes(rt, inputs, outputs);
+  const bool averages = global_pooling_ && pooling_type_ == kAverage;
+  if (!shape_only && UseAvx2() && (averages || KeepsCodes())) {
+    std::shared_ptr<ZEMBuff> in;
+    std::shared_ptr<ZEMBuff> out;
+    code = PrepareInt8(*this, rt, false, inputs, outputs, kTag);
+    if (code == ZEM_OK) code = OpenBuffs(ZEM_INT8, *inputs[0], *outputs[0], in, out, kTag);
+    if (code != ZEM_OK) return code;
+    averages ? AveragePlanes(*rt, Int8View(*in), Int8View(*out))
+             : LargestCodes(*rt, Int8View(*in), Int8View(*out));
+    return ZEM_OK;
+  }
   return ForwardInFp32(*this, rt, shape_only, inputs, outputs, kTag, [&] {
     const WithoutMemoryReuse without(*rt);
     ZEMErrorCode_ code = LayOver(rt, fp32_inputs_[0], *shadow_inputs_[0]);
@@ -67,19 +75,13 @@ bool ZEMPoolingINT8::KeepsCodes() const {
          input_scale_[0] > kLeast && input_scale_[0] < kMost;
 }
 
-ZEMErrorCode_ ZEMPoolingINT8::LargestCodes(const std::shared_ptr<ZEMRTResource>& rt,
-                                           Tensors& inputs, Tensors& outputs) {
-  std::shared_ptr<ZEMBuff> in_buff;
-  std::shared_ptr<ZEMBuff> out_buff;
-  ZEMErrorCode_ code = PrepareInt8(*this, rt, false, inputs, outputs, kTag);
-  if (code == ZEM_OK) code = OpenBuffs(ZEM_INT8, *inputs[0], *outputs[0], in_buff, out_buff, kTag);
-  if (code != ZEM_OK) return code;
-  const ZEMBuffInt8Proxy in = Int8View(*in_buff), out = Int8View(*out_buff);
+void ZEMPoolingINT8::LargestCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
+                                  const ZEMBuffInt8Proxy& out) const {
   const int64_t size = int64_t{out.w - 1} * stride_w_ + kernel_w_;
   const int64_t left = std::min<int64_t>(pad_w_begin_, size);
-  const int bands = LightBands(*rt, *this, in);
-  const ScratchPieces scratch = rt->GetSharedWorkSpace(bands, (size + 64) / sizeof(float) + 1);
-  ForRows(*rt, bands, out.h, [&](Band rows, int band) {
+  const int bands = LightBands(rt, *this, in);
+  const ScratchPieces scratch = rt.GetSharedWorkSpace(bands, (size + 64) / sizeof(float) + 1);
+  ForRows(rt, bands, out.h, [&](Band rows, int band) {
     for (int plane = 0; plane < out.n * out.c; ++plane) {
       const ZEMBuffInt8Proxy from = PlaneOf(in, plane), to = PlaneOf(out, plane);
       for (int y = rows.first; y < rows.end; ++y) {
@@ -95,19 +97,12 @@ ZEMErrorCode_ ZEMPoolingINT8::LargestCodes(const std::shared_ptr<ZEMRTResource>&
       }
     }
   });
-  return ZEM_OK;
 }
 
-ZEMErrorCode_ ZEMPoolingINT8::AveragePlanes(const std::shared_ptr<ZEMRTResource>& rt,
-                                            Tensors& inputs, Tensors& outputs) {
-  std::shared_ptr<ZEMBuff> in_buff;
-  std::shared_ptr<ZEMBuff> out_buff;
-  ZEMErrorCode_ code = PrepareInt8(*this, rt, false, inputs, outputs, kTag);
-  if (code == ZEM_OK) code = OpenBuffs(ZEM_INT8, *inputs[0], *outputs[0], in_buff, out_buff, kTag);
-  if (code != ZEM_OK) return code;
-  const ZEMBuffInt8Proxy in = Int8View(*in_buff), out = Int8View(*out_buff);
-  const int bands = LightBands(*rt, *this, in);
-  ForBands(*rt, bands, [&](int band) {
+void ZEMPoolingINT8::AveragePlanes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
+                                   const ZEMBuffInt8Proxy& out) const {
+  const int bands = LightBands(rt, *this, in);
+  ForBands(rt, bands, [&](int band) {
     const Band channels = PartOf({0, out.c}, kMeansAtOnce, band, bands);
     for (int picture = 0; picture < out.n; ++picture) {
       for (int first = channels.first; first < channels.end; first += kMeansAtOnce) {
@@ -122,7 +117,6 @@ ZEMErrorCode_ ZEMPoolingINT8::AveragePlanes(const std::shared_ptr<ZEMRTResource>
       }
     }
   });
-  return ZEM_OK;
 }
 
 }  // namespace zem

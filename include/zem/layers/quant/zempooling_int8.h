@@ -13,10 +13,10 @@ class ZEM_API ZEMPoolingINT8 : public Int8Form<ZEMPooling> {
 
  private:
   bool KeepsCodes() const;
-  ZEMErrorCode_ LargestCodes(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
-                             Tensors& outputs);
-  ZEMErrorCode_ AveragePlanes(const std::shared_ptr<ZEMRTResource>& rt, Tensors& inputs,
-                              Tensors& outputs);
+  void LargestCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
+                    const ZEMBuffInt8Proxy& out) const;
+  void AveragePlanes(ZEMRTResource& rt, const ZEMBuffInt8Proxy& in,
+                     const ZEMBuffInt8Proxy& out) const;
 
   // The shadows as tensors, of which the plain layer makes its borders.
   Tensors shadow_inputs_ = {std::make_shared<ZEMTensor>()};
