@@ -1,3 +1,4 @@
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -416,11 +417,13 @@ TEST_F(RemoteCalc, TheHostMayStartTheProcess) {
 }
 
 TEST_F(RemoteCalc, ObeysNoOtherUser) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
   const auto become = [](uid_t user) { return syscall(SYS_setresuid, -1, user, -1); };
-  ASSERT_EQ(0, become(65534));  // this thread alone
+  const uid_t self = geteuid();
+  if (become(self + 1) != 0)
+    GTEST_SKIP() << "only root can be somebody else";  // on this thread alone
   const platform::MessageListener stranger;
-  ASSERT_EQ(0, become(0));
+  ASSERT_EQ(0, become(self));
+  prctl(PR_SET_DUMPABLE, 1);  // a process that was somebody else may not look at itself
   EXPECT_FALSE(platform::MessageChannel::Open(stranger.name()));
   const platform::MessageListener host;
   EXPECT_TRUE(platform::MessageChannel::Open(host.name()));
