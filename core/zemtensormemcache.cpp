@@ -33,7 +33,7 @@ void* ZEMTensorMemCache::Alloc(uint64_t size) {
   if (left < size) {
     ZEM_LOG(kLogError, kTag, "the remain size is %llu, but alloc %llu",
             static_cast<unsigned long long>(left), static_cast<unsigned long long>(size));
-    if (request_) request_->stale = true;
+    if (request_) request_->second.stale = true;
     return nullptr;
   }
   uint8_t* piece = block_.data() + used_;
@@ -43,9 +43,8 @@ void* ZEMTensorMemCache::Alloc(uint64_t size) {
 }
 
 ZEMErrorCode_ ZEMTensorMemCache::Reset() {
-  if (request_) request_->end = used_;
+  if (request_) request_->second.end = used_;
   request_ = nullptr;
-  net_ = nullptr;
   used_ = 0;
   return ZEM_OK;
 }
@@ -77,7 +76,7 @@ ZEMErrorCode_ ZEMTensorMemCache::RegisterLayer(std::shared_ptr<ZEMLayer> layer) 
 }
 
 ZEMErrorCode_ ZEMTensorMemCache::RegisterTensor(std::shared_ptr<ZEMTensor> tensor) {
-  tensors_[net_].insert(tensor);
+  tensors_[net()].insert(tensor);
   return ZEM_OK;
 }
 
@@ -88,9 +87,8 @@ void ZEMTensorMemCache::BeginRequest(const ZEMNet* net, uint64_t planned_bytes) 
   if (known != nets_.end() && (known->second.stale || known->second.planned != planned)) {
     DropUsers();
   }
-  request_ = &nets_.try_emplace(net, Pieces{planned, planned, false}).first->second;
-  net_ = net;
-  used_ = request_->end;
+  request_ = &*nets_.try_emplace(net, Pieces{planned, planned, false}).first;
+  used_ = request_->second.end;
 }
 
 void ZEMTensorMemCache::BeginAnew(const ZEMNet* net) {
@@ -106,7 +104,7 @@ void ZEMTensorMemCache::DropBuffers(const ZEMNet* net) {
 }
 
 void* ZEMTensorMemCache::Planned(uint64_t offset, uint64_t size) const {
-  const uint64_t room = request_ ? request_->planned : capacity_;
+  const uint64_t room = request_ ? request_->second.planned : capacity_;
   if (size > room || offset > room - size) return nullptr;
   return block_.data() + offset;
 }

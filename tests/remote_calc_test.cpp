@@ -417,10 +417,10 @@ TEST_F(RemoteCalc, TheHostMayStartTheProcess) {
 }
 
 TEST_F(RemoteCalc, ObeysNoOtherUser) {
+  // The call itself, unlike the C library's function, changes this thread alone.
   const auto become = [](uid_t user) { return syscall(SYS_setresuid, -1, user, -1); };
   const uid_t self = geteuid();
-  if (become(self + 1) != 0)
-    GTEST_SKIP() << "only root can be somebody else";  // on this thread alone
+  if (become(self + 1) != 0) GTEST_SKIP() << "only root can be somebody else";
   const platform::MessageListener stranger;
   ASSERT_EQ(0, become(self));
   prctl(PR_SET_DUMPABLE, 1);  // a process that was somebody else may not look at itself

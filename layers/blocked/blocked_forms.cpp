@@ -64,20 +64,11 @@ bool BlockedConcat<kLanes>::LeavesToParent(const ZEMLayer::Tensors&,
 
 template <int kLanes>
 void BlockedConcat<kLanes>::LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const {
+  if (!joins_blocks()) return ZEMConcatAVX::LogUnequalSize(inputs, index);
   const ZEMBlobDimension_ dim = inputs[index]->dim(), first = inputs[0]->dim();
   ZEM_LOG_AT(kLogError, this->log_place(),
              "concat wrong enter !!bot[%d][%d,%d,%d,%d] bot[0][%d,%d,%d,%d]", index, dim.n, dim.c,
              dim.w, dim.h, first.n, first.c, first.w, first.h);
-}
-
-template <int kLanes>
-ZEMErrorCode_ BlockedConcat<kLanes>::CheckBlocked(bool, const ZEMLayer::Tensors& inputs) {
-  for (size_t i = 1; i < inputs.size(); ++i) {
-    if (inputs[i]->h() == inputs[0]->h() && inputs[i]->w() == inputs[0]->w()) continue;
-    LogUnequalSize(inputs, i);
-    return ZEM_FAILED;
-  }
-  return ZEM_OK;
 }
 
 template <int kLanes>

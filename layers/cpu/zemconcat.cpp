@@ -41,16 +41,20 @@ ZEMErrorCode_ ZEMConcat::CheckInputs(const Tensors& inputs) const {
   if (has_constant() && !constant_) return ZEM_FAILED;
   const ZEMBlobDimension_ first = inputs[0]->dim();
   for (size_t i = 1; i < inputs.size(); ++i) {
-    const ZEMBlobDimension_ dim = inputs[i]->dim();
-    std::array<int64_t, 4> extents = ExtentsOf(dim);
+    std::array<int64_t, 4> extents = ExtentsOf(inputs[i]->dim());
     extents[axis_] = ExtentsOf(first)[axis_];
     if (extents == ExtentsOf(first)) continue;
-    ZEM_LOG(kLogError, kTag,
-            "concat wrong enter [axis: %d] !!bot[%d][%d,%d,%d,%d] bot[0][%d,%d,%d,%d]", axis_,
-            static_cast<int>(i), dim.n, dim.c, dim.h, dim.w, first.n, first.c, first.h, first.w);
+    LogUnequalSize(inputs, static_cast<int>(i));
     return ZEM_FAILED;
   }
   return ZEM_OK;
+}
+
+void ZEMConcat::LogUnequalSize(const Tensors& inputs, int index) const {
+  const ZEMBlobDimension_ dim = inputs[index]->dim(), first = inputs[0]->dim();
+  ZEM_LOG(kLogError, kTag,
+          "concat wrong enter [axis: %d] !!bot[%d][%d,%d,%d,%d] bot[0][%d,%d,%d,%d]", axis_, index,
+          dim.n, dim.c, dim.h, dim.w, first.n, first.c, first.h, first.w);
 }
 
 ZEMErrorCode_ ZEMConcat::GetOutputblobDimension(int, ZEMBlobDimension_& dim,

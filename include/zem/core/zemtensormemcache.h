@@ -44,7 +44,8 @@ class ZEM_API ZEMTensorMemCache {
   void BeginAnew(const ZEMNet* net);
   // All that tensors hold since the net's requests, wherever it lies.
   void DropBuffers(const ZEMNet* net);
-  const ZEMNet* net() const { return net_; }  // whose request is under way, or null
+  // Whose request is under way, or null.
+  const ZEMNet* net() const { return request_ ? request_->first : nullptr; }
   // A place among the planned blocks of the request under way; null when it isn't wholly there.
   void* Planned(uint64_t offset, uint64_t size) const;
 
@@ -65,8 +66,7 @@ class ZEM_API ZEMTensorMemCache {
   uint64_t capacity_ = 0;
   uint64_t used_ = 0;  // the next piece starts here
   std::map<const ZEMNet*, Pieces> nets_;
-  const ZEMNet* net_ = nullptr;
-  Pieces* request_ = nullptr;  // of net_
+  std::pair<const ZEMNet* const, Pieces>* request_ = nullptr;  // of nets_, while it is under way
   Users<ZEMLayer> layers_;
   std::map<const ZEMNet*, Users<ZEMTensor>> tensors_;  // by the net that made them take memory
 };

@@ -111,21 +111,16 @@ template <int kLanes>
 class ZEM_API BlockedConcat : public BlockedForm<kLanes, ZEMConcatAVX> {
  public:
   BlockedConcat() { this->follows_planes_ = true; }
-  // The parent refuses the same inputs, in other words.
-  ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
-                                       const ZEMLayer::Tensors& inputs) override {
-    const bool own = this->axis_ == 1 && UseBlocks(this->kType);
-    const ZEMErrorCode_ code = own ? CheckBlocked(true, inputs) : ZEM_OK;
-    return code == ZEM_OK ? ZEMConcatAVX::GetOutputblobDimension(index, dim, inputs) : code;
-  }
 
  protected:
-  // Input `index` has another height or width than the first.
-  virtual void LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const;
+  bool joins_blocks() const { return this->axis_ == 1 && UseBlocks(this->kType); }
+  void LogUnequalSize(const ZEMLayer::Tensors& inputs, int index) const override;
 
   bool LeavesToParent(const ZEMLayer::Tensors& inputs,
                       const ZEMLayer::Tensors& outputs) const override;
-  ZEMErrorCode_ CheckBlocked(bool shape_only, const ZEMLayer::Tensors& inputs) override;
+  ZEMErrorCode_ CheckBlocked(bool, const ZEMLayer::Tensors& inputs) override {
+    return this->CheckInputs(inputs);
+  }
   ZEMErrorCode_ ComputeBlocks(ZEMRTResource& rt, const std::vector<ZEMBuff*>& in,
                               ZEMBuff& out) override;
 };

@@ -24,6 +24,8 @@ class ZEM_API ZEMConcat : public ZEMLayer {
   ZEMErrorCode_ ReadParams(ParamReader& reader) override;
   // Whether the inputs fit each other and the parameters.
   ZEMErrorCode_ CheckInputs(const Tensors& inputs) const;
+  // Input `index` has another size than the first, off the axis.
+  virtual void LogUnequalSize(const Tensors& inputs, int index) const;
   virtual void Copy(ZEMRTResource& rt, const Planes& to, const Planes& from) const;
 
   int axis_ = 1;  // 0 batch, 1 channel, 2 height, 3 width
