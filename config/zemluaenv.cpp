@@ -5,7 +5,6 @@
 #include <sstream>
 
 #include "config/lua_commands.h"
-#include "platform/decimal_points.h"
 #include "zem/config/tea.h"
 #include "zem/core/zemlog.h"
 #include "zem/core/zempublicfunc.h"
@@ -104,10 +103,7 @@ int CallFunction(lua_State* state) {
 ZEMLuaEnv::ZEMLuaEnv() : state_(nullptr, lua_close) {}
 
 // The script's finalizers run in here. By then Lua2C no longer finds this object.
-ZEMLuaEnv::~ZEMLuaEnv() {
-  const platform::DecimalPoints points;
-  state_.reset();
-}
+ZEMLuaEnv::~ZEMLuaEnv() { state_.reset(); }
 
 ZEMErrorCode_ ZEMLuaEnv::Init() {
   state_.reset(luaL_newstate());
@@ -152,7 +148,6 @@ ZEMErrorCode_ ZEMLuaEnv::LoadLuaString(const std::string& text) {
     ZEM_LOG(kLogError, kTag, "the lua state is not inited");
     return ZEM_SCRIPT_NOT_INITED;
   }
-  const platform::DecimalPoints points;
   if (const int status = luaL_loadstring(state, text.c_str()); status != LUA_OK) {
     ZEM_LOG(kLogError, kTag, "load lua file failed, ret:%d, msg:%s", status, ErrorText(state));
     lua_pop(state, 1);
@@ -174,7 +169,6 @@ ZEMErrorCode_ ZEMLuaEnv::CallLuaFunction(const std::string& name,
     ZEM_LOG(kLogError, kTag, "call lua function without intied");
     return ZEM_SCRIPT_NOT_INITED;
   }
-  const platform::DecimalPoints points;
   FunctionCall call{name, arguments};
   const int status = CallProtected(state, CallFunction, &call, 1);
   ZEMErrorCode_ answer = ZEM_SCRIPT_FAILED;

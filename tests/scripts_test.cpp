@@ -191,6 +191,18 @@ TEST_F(Scripts, NumbersHavePointsInAGermanHost) {
   EXPECT_EQ((Params{"x1.5", "x1.5"}), Ask("'twice', 'x' .. 0.5 * 3"));
 }
 
+TEST_F(Scripts, RunWhileTheHostChangesItsLocale) {
+  const test::GermanHost host;
+  std::atomic<bool> ended = false;
+  std::thread changer([&ended] {
+    while (!ended) setlocale(LC_NUMERIC, "C"), setlocale(LC_NUMERIC, "zem");
+  });
+  for (int i = 0; i < 20'000; ++i)
+    EXPECT_EQ(ZEM_OK, env_.LoadLuaString("assert('x' .. 1.5 == 'x1.5' and '1.5' + 1 == 2.5)"));
+  ended = true;
+  changer.join();
+}
+
 TEST_F(Scripts, OnlyTextIsCompiled) {
   const test::TempFolder folder;
   // Of a function that hands on its parameter, with one byte changed.
