@@ -4,8 +4,8 @@
 
 namespace zem::platform {
 
-// Threads that are started while it lives take no signals that were sent to the whole process: the
-// host may count on threads of its own for them. Crashes and profilers' clocks still arrive.
+// Threads that are started while it lives leave requests to end, alarms and news of children to the
+// host, which may wait for them on a thread of its own.
 class SignalShield {
  public:
   SignalShield();

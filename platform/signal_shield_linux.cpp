@@ -7,11 +7,13 @@
 
 namespace zem::platform {
 
+// Signals for single threads must arrive: some languages stop all threads with them to collect
+// garbage, and a thread that has called the host's functions is one of theirs.
 SignalShield::SignalShield() {
   sigset_t held;
-  sigfillset(&held);
-  for (const int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT, SIGPROF})
-    sigdelset(&held, own);
+  sigemptyset(&held);
+  for (const int awaited : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD})
+    sigaddset(&held, awaited);
   pthread_sigmask(SIG_BLOCK, &held, &host_);
 }
 

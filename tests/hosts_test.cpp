@@ -80,6 +80,11 @@ TEST(Hosts, MayHaveThreadsWithSmallStacks) {
   EXPECT_EQ(0, RunHost("has-small-stacks"));
 }
 
+TEST(Hosts, MayStopAllThreads) {
+  if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "a sanitizer holds signals back";
+  EXPECT_EQ(0, RunHost("stops-all-threads"));
+}
+
 TEST(Hosts, AreToldWhatACallLacked) {
   if (kHasAllocatorOfItsOwn) GTEST_SKIP() << "the sanitizer ends a process that lacks memory";
   EXPECT_EQ(0, RunHost("short-of-memory"));

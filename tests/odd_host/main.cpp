@@ -1,14 +1,17 @@
 #include <link.h>
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cfenv>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <string_view>
@@ -251,6 +254,25 @@ int WaitForASignal() {
   return ZEMUninitialize(ctx) != ZEM_OK || !arrived;
 }
 
+// Some languages stop every thread to collect garbage, and go on when all have answered.
+int StopAllThreads() {
+  static std::atomic<int> answers = 0;
+  ZEMInitParam_* params[2] = {};
+  void* ctx = nullptr;
+  for (ZEMInitParam_*& param : params) ZEMGetInitParam4CPU(2, &param);
+  if (ZEMInitializeWithScheduler(params, 2, &ctx) != ZEM_OK) return 1;
+  int asked = 0;
+  for (const int signal : {SIGUSR1, SIGPWR, SIGXCPU, SIGRTMIN}) {
+    std::signal(signal, [](int) { ++answers; });
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+      const int thread = std::stoi(task.path().filename());
+      if (syscall(SYS_tgkill, getpid(), thread, signal) == 0) ++asked;
+    }
+  }
+  for (int i = 0; i < 6000 && answers < asked; ++i) usleep(10'000);
+  return asked <= 4 || answers != asked || ZEMUninitialize(ctx) != ZEM_OK;
+}
+
 }  // namespace
 }  // namespace zem::test
 
@@ -277,6 +299,7 @@ int main(int argc, char** argv) {
   if (habit == "prints-without-output") return PrintWithoutOutput(session);
   if (habit == "has-small-stacks") return WorkOnASmallStack(argv[2]);
   if (habit == "waits-for-a-signal") return WaitForASignal();
+  if (habit == "stops-all-threads") return StopAllThreads();
   if (habit == "no-memory-plain") return RunOutOfMemory(session, Session::kPlain);
   if (habit == "no-memory-avx") return RunOutOfMemory(session, Session::kPlain, ZEMRUNNINGMODE_AVX);
   if (habit == "no-memory-device") {
