@@ -32,7 +32,8 @@ ZEMErrorCode_ ZEMEngineComplex::Initialize() {
           static_cast<unsigned long long>(looper_start - start));
 
   state_ = State::kStarting;
-  const auto start_engine = [this, looper_start] {
+  const auto start_engine = [this, looper_start, ended = ended_] {
+    if (*ended) return ZEM_FAILED;
     StartLooperEngine(looper_start);
     return ZEM_OK;
   };
@@ -74,6 +75,7 @@ ZEMErrorCode_ ZEMEngineComplex::Uninitialize() {
   direct_engine_.reset();
   if (!complex_ctx_) return ZEM_OK;
   const auto end_engine = [this] {
+    *ended_ = true;
     state_ = State::kNone;
     looper_engine_.reset();
     return ZEM_OK;
@@ -97,7 +99,9 @@ ZEMErrorCode_ ZEMEngineComplex::Tell(std::function<ZEMErrorCode_(ZEMEngineInterf
   const State state = state_;
   ZEMErrorCode_ code = ZEM_FAILED;
   if (state == State::kStarting || state == State::kReady) {
-    const auto tell = [this, call] { return looper_engine_ ? call(*looper_engine_) : ZEM_FAILED; };
+    const auto tell = [this, call, ended = ended_] {
+      return !*ended && looper_engine_ ? call(*looper_engine_) : ZEM_FAILED;
+    };
     code = complex_ctx_->OnLooper(tell, wait);
   }
   return direct_engine_ ? call(*direct_engine_) : code;

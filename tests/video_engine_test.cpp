@@ -1,5 +1,6 @@
 #include <climits>
 #include <map>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -214,6 +215,30 @@ TEST(VideoEngineThread, TheDeviceServesAComplexContextUntilItFails) {
 }
 
 // ---- usage reports
+
+// On the looper's own thread an engine ends ahead of what it still has to do there.
+TEST(VideoEngineThread, AReceiverOfReportsMayMakeAndEndEngines) {
+  static const auto make = [](void* ctx, bool synchronous) {
+    void* made = nullptr;
+    EXPECT_EQ(0, ZEMVideoDenoiseEngineComplexCreate(ctx, 8, 8, 1, kPlain, kPlain, false,
+                                                    synchronous, &made));
+    return EngineHandle(made, ZEMVideoDenoiseEngineDestroy);
+  };
+  static void* handle;
+  static std::thread::id host;
+  static int left;
+  const Context ctx = Complex(CpuParam(), CpuParam());
+  handle = ctx.handle();
+  host = std::this_thread::get_id();
+  left = 20;
+  ASSERT_EQ(0, ZEMSetReportSvr(handle, "", "table", "sixteen_letters!", "", ""));
+  ASSERT_EQ(0, ZEMSetCustomReport(handle, [](const char*, unsigned char*, int) {
+              if (std::this_thread::get_id() == host || left-- <= 0) return;
+              ZEMModelEngineClearCalcCache(make(handle, false).get());
+            }));
+  make(handle, true);
+  EXPECT_LE(left, 0);
+}
 
 class UsageReport : public testing::Test {
  protected:
