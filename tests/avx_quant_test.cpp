@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 
 #include "tests/avx_support.h"
 #include "tests/quant_rows.h"
@@ -244,11 +245,25 @@ TEST_F(AvxQuant, UpsamplingSumsAndPoolingGiveTheCodesOfTheirPlainRoads) {
   }
   for (const Blob& image : {picture(37, 40, 64, 6), picture(17, 23, 45, 7)})
     add({"Pooling", "1 0 1 0 1", {image}, {}}, {{2.01371}, {64}});
-  for (const char* windows : {"0 3 2 1 0", "0 2 2 0 0", "0 3 1 1 0", "0 5 3 4 0", "0 2 1 3 0"}) {
+  for (const char* windows :
+       {"0 3 2 1 0", "0 2 2 0 0", "0 3 1 1 0", "0 5 3 4 0", "0 2 1 3 0", "0 43 1 20 0"}) {
     for (const Blob& image : {dense, ragged, picture(2, 5, 4, 3)})
       add({"Pooling", windows, {image}, {}}, {{2}, {2}});
   }
   ExpectWithEachVectorType(cases, kInt8);
+}
+
+// A description of a few lines may ask for windows of any width.
+TEST_F(AvxQuant, PoolingInWideWindowsTakesLittleTime) {
+  Blob in = {1, 1, 1, 1'000'000, std::vector<float>(1'000'000)};
+  in.values[999'998] = 7;
+  LayerCase row = {"Pooling", "", {in}, {}};
+  row.json = R"({"pooling_type": 0, "kernel_h": 1, "kernel_w": 1000000, "stride": 1, "pad": 0,
+                 "global_pooling": 0})";
+  row.scales = {{1}, {1}};
+  const std::clock_t start = std::clock();
+  ExpectBlob({1, 1, 1, 1, {7}}, OutputOf(row, kInt8), 0);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
 // A border, a convolution, what maps its codes, a border, another convolution and a 1x1 layer:

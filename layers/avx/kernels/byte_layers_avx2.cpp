@@ -148,8 +148,11 @@ void LargestCodesAVX2(const CodeWindows& windows, int8_t* scratch, int8_t* large
       KeepLarger(scratch + windows.left + x, row + x);
   }
   if (end < size) __builtin_memset(scratch + end, -128, size - end);  // over the rows' padding
-  for (int tap = 1; tap < windows.kernel; ++tap)
-    for (int64_t x = 0; x < size; x += 32) KeepLarger(scratch + x, scratch + x + 1);
+  // Each code reaches twice as far to the right after every step, at last as far as the windows.
+  for (int64_t reach = 1, step; reach < windows.kernel; reach += step) {
+    step = Min(reach, windows.kernel - reach);
+    for (int64_t x = 0; x < size - step; x += 32) KeepLarger(scratch + x, scratch + x + step);
+  }
   if (windows.stride != 2) {
     for (int x = 0; x < count; ++x) largest[x] = scratch[int64_t{x} * windows.stride];
     return;
