@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <ctime>
 
@@ -253,16 +254,21 @@ TEST_F(AvxQuant, UpsamplingSumsAndPoolingGiveTheCodesOfTheirPlainRoads) {
   ExpectWithEachVectorType(cases, kInt8);
 }
 
-// A description of a few lines may ask for windows of any width.
+// A description of a few lines may ask for windows and borders of any width.
 TEST_F(AvxQuant, PoolingInWideWindowsTakesLittleTime) {
-  Blob in = {1, 1, 1, 1'000'000, std::vector<float>(1'000'000)};
-  in.values[999'998] = 7;
-  LayerCase row = {"Pooling", "", {in}, {}};
-  row.json = R"({"pooling_type": 0, "kernel_h": 1, "kernel_w": 1000000, "stride": 1, "pad": 0,
-                 "global_pooling": 0})";
-  row.scales = {{1}, {1}};
+  const auto pooling = [](int width, int kernel, int border) {
+    Blob in = {1, 1, 1, width, std::vector<float>(width)};
+    in.values.back() = 7;
+    LayerCase row = {"Pooling", "", {in}, {}};
+    row.json = R"({"pooling_type": 0, "kernel_h": 1, "kernel_w": )" + std::to_string(kernel) +
+               R"(, "stride": 1, "pad_h_begin": 0, "pad_w_begin": )" + std::to_string(border) +
+               R"(, "pad_h_end": 0, "pad_w_end": 0, "global_pooling": 0})";
+    row.scales = {{1}, {1}};
+    return row;
+  };
   const std::clock_t start = std::clock();
-  ExpectBlob({1, 1, 1, 1, {7}}, OutputOf(row, kInt8), 0);
+  ExpectBlob({1, 1, 1, 1, {7}}, OutputOf(pooling(1'000'000, 1'000'000, 0), kInt8), 0);
+  EXPECT_EQ(ZEM_FAILED, TryLayer(pooling(1, INT_MAX, INT_MAX), kInt8));  // as in floats
   EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 

@@ -70,7 +70,10 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
 // Whether the largest float of a window becomes the largest of its codes again.
 bool ZEMPoolingINT8::KeepsCodes() const {
   constexpr float kLeast = 1e-30f, kMost = 1e30f;  // beyond them codes leave the floats
-  return pooling_type_ == kMax && !global_pooling_ && stride_h_ <= kernel_h_ &&
+  // Every row is gone through with its border. As floats, a wide one must find memory first.
+  constexpr int64_t kWidestBorder = 1 << 14;
+  return pooling_type_ == kMax && !global_pooling_ &&
+         int64_t{pad_w_begin_} + pad_w_end_ <= kWidestBorder && stride_h_ <= kernel_h_ &&
          stride_w_ <= kernel_w_ && !input_scale_.empty() && input_scale_ == output_scale_ &&
          input_scale_[0] > kLeast && input_scale_[0] < kMost;
 }
