@@ -23,6 +23,7 @@ ZEMErrorCode_ ZEMEngineComplex::Initialize() {
     ZEM_LOG(kLogError, kTag, "cannot init complex engine with non-complex context");
     return ZEM_FAILED;
   }
+  ended_ = std::make_shared<bool>(false);
   complex_ctx_ = static_cast<ZEMContextComplex*>(ctx());
 
   const uint64_t start = ZEMGetTickCount();
@@ -41,6 +42,7 @@ ZEMErrorCode_ ZEMEngineComplex::Initialize() {
 }
 
 void ZEMEngineComplex::StartLooperEngine(uint64_t start) {
+  const std::shared_ptr<bool> ended = ended_;
   DelayLooperSide();
   const ZEMErrorCode_ code = Guarded(kTag, [this] {
     const ZEMErrorCode_ made = MakeEngine(complex_ctx_->looper_ctx(), false, looper_engine_);
@@ -50,6 +52,7 @@ void ZEMEngineComplex::StartLooperEngine(uint64_t start) {
     looper_engine_->ClearCalcCache();  // the host's stream begins with its own first frame
     return warmed_up;
   });
+  if (*ended) return;  // by the receiver of the report on this failure
   state_ = code == ZEM_OK ? State::kReady : State::kFailed;
   ZEM_LOG(kLogInfo, kTag, "looper engine create costs:%llu ms",
           static_cast<unsigned long long>(ZEMGetTickCount() - start));

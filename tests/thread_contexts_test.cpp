@@ -273,8 +273,10 @@ TEST(ComplexThread, EffectEnginesUseTheirOwnSides) {
   for (ZEMEngineComplex* engine :
        {static_cast<ZEMEngineComplex*>(&denoise), static_cast<ZEMEngineComplex*>(&lowlight)}) {
     EXPECT_EQ(ZEM_FAILED, engine->CreateEngine(nullptr, true, &none));
-    EXPECT_EQ(ZEM_OK, engine->Initialize());
-    EXPECT_EQ(ZEM_OK, engine->Uninitialize());
+    for (int i = 0; i < 2; ++i) {  // an ended one may begin again
+      EXPECT_EQ(ZEM_OK, engine->Initialize());
+      EXPECT_EQ(ZEM_OK, engine->Uninitialize());
+    }
   }
 }
 

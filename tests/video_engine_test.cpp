@@ -1,3 +1,4 @@
+#include <atomic>
 #include <climits>
 #include <map>
 #include <thread>
@@ -238,6 +239,32 @@ TEST(VideoEngineThread, AReceiverOfReportsMayMakeAndEndEngines) {
             }));
   make(handle, true);
   EXPECT_LE(left, 0);
+}
+
+// The looper's side can't serve so wide a frame. Its report comes while it still starts.
+TEST(VideoEngineThread, AReceiverOfReportsMayEndTheEngineThatFailed) {
+  const KVConfig key("enable_software_device", "1");
+  static std::atomic<void*> engine;
+  static std::thread::id host;
+  static int reports;
+  engine = nullptr;
+  host = std::this_thread::get_id();
+  reports = 0;
+  ZEMInitParam_* device = nullptr;
+  ZEMGetInitParam4D3D(1, 0, &device);
+  const Context ctx = Complex(device, CpuParam());
+  ASSERT_EQ(0, ZEMSetReportSvr(ctx.handle(), "", "table", "sixteen_letters!", "", ""));
+  ASSERT_EQ(0, ZEMSetCustomReport(ctx.handle(), [](const char*, unsigned char*, int) {
+              if (std::this_thread::get_id() == host || reports++ > 0) return;
+              while (!engine) std::this_thread::yield();
+              EXPECT_EQ(0, ZEMVideoDenoiseEngineDestroy(engine));
+              engine = nullptr;
+            }));
+  void* made = nullptr;
+  ASSERT_EQ(0, ZEMVideoDenoiseEngineComplexCreate(ctx.handle(), 4'000'000, 1, 1, kDevice, kPlain,
+                                                  false, false, &made));
+  engine = made;
+  while (engine) std::this_thread::yield();
 }
 
 class UsageReport : public testing::Test {
