@@ -266,6 +266,7 @@ TEST_F(AvxQuant, PoolingInWideWindowsTakesLittleTime) {
     row.scales = {{1}, {1}};
     return row;
   };
+  const KVConfig key("enable_mem_reuse", "0");  // a sanitizer would fill what the border needs
   const std::clock_t start = std::clock();
   ExpectBlob({1, 1, 1, 1, {7}}, OutputOf(pooling(1'000'000, 1'000'000, 0), kInt8), 0);
   EXPECT_EQ(ZEM_FAILED, TryLayer(pooling(1, INT_MAX, INT_MAX), kInt8));  // as in floats
