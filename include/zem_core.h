@@ -425,7 +425,8 @@ typedef struct ZEMKeyValuePair_ {
 } ZEMKeyValuePair_;
 
 /* Receives the library's events on the thread where they happen; the texts live for the call. It
- * must not call ZEMRemoteCalcFinalDestroy, which may wait for it. */
+ * must not call ZEMRemoteCalcFinalDestroy, which may wait for it, nor end the engine whose start or
+ * request the event comes from. */
 typedef void (*ZEMKeyValueReportFunc)(const char* event, int count, const char** keys,
                                       const char** values);
 ZEM_API ZEMErrorCode_ ZEMSetKeyValueReport(ZEMKeyValueReportFunc callback);
@@ -471,7 +472,8 @@ ZEM_API ZEMErrorCode_ SetSchedAffinity(void);
 /* ---- scripts of the host's own ------------------------------------------------------------ */
 
 /* Called for each command of the script. To answer it, add the results with
- * ZEMLuaConfigResultAddString and set *handled; texts and result live for the call. */
+ * ZEMLuaConfigResultAddString and set *handled; texts and result live for the call. A script's
+ * numbers have a decimal point in both directions, while atof and printf follow your locale. */
 typedef void (*ZEMLuaConfigCommandFunc)(const char* command, const char** params,
                                         size_t param_count, void* result, bool* handled);
 /* Runs a Lua script once, on the calling thread. The parser is the caller's to destroy. */
