@@ -19,3 +19,5 @@ add_library(zem_lua INTERFACE)
 target_include_directories(zem_lua SYSTEM INTERFACE ${LUA_INCLUDE_DIRS})
 target_link_libraries(zem_lua INTERFACE ${PROJECT_BINARY_DIR}/libzem_lua.a m)
 target_link_options(zem_lua INTERFACE LINKER:--exclude-libs,libzem_lua.a)
+# The archive keeps its date, whatever names it gets here.
+set_property(TARGET zem_lua PROPERTY INTERFACE_LINK_DEPENDS ${CMAKE_CURRENT_LIST_FILE})

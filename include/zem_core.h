@@ -224,8 +224,8 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_
  * After fork() the child must neither use nor end its parent's contexts; one that it makes itself
  * works. Fork while no other thread makes or ends a context or an engine: the child would wait for
  * ever for a lock that it held.
- * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM or SIGCHLD. Any other
- * signal that you wait for with sigwait must be blocked before the context is made. */
+ * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD or SIGPIPE.
+ * Block any other signal that only your own threads may take before you make the context. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the

@@ -189,6 +189,7 @@ TEST_F(Scripts, NumbersHavePointsInAGermanHost) {
   const test::GermanHost host;
   EXPECT_EQ((Params{"1.5", "1.5"}), Ask("'twice', 0.5 * 3"));
   EXPECT_EQ((Params{"x1.5", "x1.5"}), Ask("'twice', 'x' .. 0.5 * 3"));
+  EXPECT_EQ((Params{"x2.0", "x2.0"}), Ask("'twice', 'x' .. 4 / 2"));
 }
 
 TEST_F(Scripts, RunWhileTheHostChangesItsLocale) {

@@ -2,6 +2,7 @@
 #include <climits>
 #include <map>
 #include <thread>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -243,28 +244,28 @@ TEST(VideoEngineThread, AReceiverOfReportsMayMakeAndEndEngines) {
 
 // The looper's side can't serve so wide a frame. Its report comes while it still starts.
 TEST(VideoEngineThread, AReceiverOfReportsMayEndTheEngineThatFailed) {
-  const KVConfig key("enable_software_device", "1");
   static std::atomic<void*> engine;
-  static std::thread::id host;
-  static int reports;
+  static bool ends;
   engine = nullptr;
-  host = std::this_thread::get_id();
-  reports = 0;
+  ends = false;
+  const KVConfig key("enable_software_device", "1");
   ZEMInitParam_* device = nullptr;
   ZEMGetInitParam4D3D(1, 0, &device);
   const Context ctx = Complex(device, CpuParam());
   ASSERT_EQ(0, ZEMSetReportSvr(ctx.handle(), "", "table", "sixteen_letters!", "", ""));
   ASSERT_EQ(0, ZEMSetCustomReport(ctx.handle(), [](const char*, unsigned char*, int) {
-              if (std::this_thread::get_id() == host || reports++ > 0) return;
-              while (!engine) std::this_thread::yield();
+              if (std::exchange(ends, true)) return;  // the direct side reports too
+              engine.wait(nullptr);
               EXPECT_EQ(0, ZEMVideoDenoiseEngineDestroy(engine));
               engine = nullptr;
+              engine.notify_all();
             }));
   void* made = nullptr;
   ASSERT_EQ(0, ZEMVideoDenoiseEngineComplexCreate(ctx.handle(), 4'000'000, 1, 1, kDevice, kPlain,
                                                   false, false, &made));
   engine = made;
-  while (engine) std::this_thread::yield();
+  engine.notify_all();
+  engine.wait(made);
 }
 
 class UsageReport : public testing::Test {

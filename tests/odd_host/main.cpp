@@ -244,13 +244,17 @@ int WaitForASignal() {
   void* ctx = nullptr;
   for (ZEMInitParam_*& param : params) ZEMGetInitParam4CPU(4, &param);
   if (ZEMInitializeComplex(params[0], params[1], &ctx) != ZEM_OK) return 1;
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGTERM);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-  kill(getpid(), SIGTERM);
-  const timespec patience = {60, 0};
-  const bool arrived = sigtimedwait(&signals, nullptr, &patience) == SIGTERM;
+  bool arrived = true;
+  for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD, SIGPIPE}) {
+    sigset_t awaited;
+    sigemptyset(&awaited);
+    sigaddset(&awaited, signal);
+    pthread_sigmask(SIG_BLOCK, &awaited, nullptr);
+    kill(getpid(), signal);
+    usleep(10'000);  // for any other thread that would take it
+    const timespec patience = {60, 0};
+    arrived = arrived && sigtimedwait(&awaited, nullptr, &patience) == signal;
+  }
   return ZEMUninitialize(ctx) != ZEM_OK || !arrived;
 }
 
@@ -261,8 +265,9 @@ int StopAllThreads() {
   void* ctx = nullptr;
   for (ZEMInitParam_*& param : params) ZEMGetInitParam4CPU(2, &param);
   if (ZEMInitializeWithScheduler(params, 2, &ctx) != ZEM_OK) return 1;
+  const int signals[] = {SIGUSR1, SIGUSR2, SIGURG, SIGPWR, SIGXCPU, SIGRTMIN};
   int asked = 0;
-  for (const int signal : {SIGUSR1, SIGPWR, SIGXCPU, SIGRTMIN}) {
+  for (const int signal : signals) {
     std::signal(signal, [](int) { ++answers; });
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
       const int thread = std::stoi(task.path().filename());
@@ -270,7 +275,7 @@ int StopAllThreads() {
     }
   }
   for (int i = 0; i < 6000 && answers < asked; ++i) usleep(10'000);
-  return asked <= 4 || answers != asked || ZEMUninitialize(ctx) != ZEM_OK;
+  return asked <= std::ssize(signals) || answers != asked || ZEMUninitialize(ctx) != ZEM_OK;
 }
 
 }  // namespace
