@@ -224,8 +224,10 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_
  * After fork() the child must neither use nor end its parent's contexts; one that it makes itself
  * works. Fork while no other thread makes or ends a context or an engine: the child would wait for
  * ever for a lock that it held.
- * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD or SIGPIPE.
- * Block any other signal that only your own threads may take before you make the context. */
+ * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD or SIGPIPE, nor
+ * do programs that your callbacks start there, unless these unblock them. Other signals may reach
+ * the threads. While you make the context, block those that you wait for, and those whose handlers
+ * need a thread of your own, as Perl's do. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the
