@@ -5,7 +5,8 @@
 namespace zem::platform {
 
 // Threads that are started while it lives leave requests to end, alarms and news of children to the
-// host, which may wait for them on a thread of its own.
+// host, which may wait for them on a thread of its own. When such a thread writes to a closed pipe,
+// that fails and doesn't end the host.
 class SignalShield {
  public:
   SignalShield();

@@ -8,13 +8,12 @@
 namespace zem::platform {
 
 // Signals for single threads must arrive: some languages stop all threads with them to collect
-// garbage, and a thread that has called the host's functions is one of theirs. Nobody does so with
-// SIGPIPE; held back, it leaves a write to a closed pipe as an error.
+// garbage, and a thread that has called the host's functions is one of theirs.
 SignalShield::SignalShield() {
   sigset_t held;
   sigemptyset(&held);
-  for (const int awaited : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD, SIGPIPE})
-    sigaddset(&held, awaited);
+  for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD, SIGPIPE})
+    sigaddset(&held, signal);
   pthread_sigmask(SIG_BLOCK, &held, &host_);
 }
 
