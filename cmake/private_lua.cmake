@@ -5,7 +5,8 @@
 pkg_check_modules(LUA REQUIRED lua5.4)
 find_library(ZEM_LUA_ARCHIVE liblua5.4.a HINTS ${LUA_LIBRARY_DIRS} REQUIRED)
 set(ZEM_LUA_NAMES "")
-foreach(name stdin stdout stderr localeconv strtod snprintf __snprintf_chk)
+foreach(name stdin stdout stderr localeconv strtod snprintf __snprintf_chk
+    strcoll __ctype_b_loc __ctype_tolower_loc __ctype_toupper_loc)
   string(REPLACE "__" "" own ${name})
   list(APPEND ZEM_LUA_NAMES --redefine-sym ${name}=zem_lua_${own})
 endforeach()

@@ -5,4 +5,18 @@
 // a stack of 512 KB bears.
 #define _GLIBCXX_REGEX_STATE_LIMIT 16384
 
+#include <locale>
 #include <regex>
+#include <string>
+
+namespace zem {
+
+// With the letters of the plain locale: to a Turkish host, "Intel" isn't "intel".
+inline std::regex MakeRegex(const std::string& pattern, std::regex::flag_type flags) {
+  std::regex regex;
+  regex.imbue(std::locale::classic());
+  regex.assign(pattern, flags);
+  return regex;
+}
+
+}  // namespace zem

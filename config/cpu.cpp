@@ -27,7 +27,7 @@ uint64_t ReadXcr0() {
 bool FindNumbers(const std::string& brand, const char* pattern, int& first, int& second) {
   try {
     std::smatch match;
-    if (!std::regex_search(brand, match, std::regex(pattern, std::regex::icase))) return false;
+    if (!std::regex_search(brand, match, MakeRegex(pattern, std::regex::icase))) return false;
     first = std::atoi(match[1].str().c_str());
     second = std::atoi(match[2].str().c_str());
     return true;

@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 // What our copy of Lua finds in place of some names of the C library: see cmake/private_lua.cmake.
 
@@ -56,5 +57,24 @@ int zem_lua_snprintf_chk(char* text, size_t size, int, size_t, const char* forma
   const int count = Print(text, size, format, values);
   va_end(values);
   return count;
+}
+
+// Letters are those of the plain locale too: a Turkish host's "Intel" has other small letters.
+
+int zem_lua_strcoll(const char* a, const char* b) { return std::strcmp(a, b); }
+
+const unsigned short** zem_lua_ctype_b_loc() {
+  static const unsigned short* kinds = PlainLocale()->__ctype_b;
+  return &kinds;
+}
+
+const int** zem_lua_ctype_tolower_loc() {
+  static const int* letters = PlainLocale()->__ctype_tolower;
+  return &letters;
+}
+
+const int** zem_lua_ctype_toupper_loc() {
+  static const int* letters = PlainLocale()->__ctype_toupper;
+  return &letters;
 }
 }

@@ -123,7 +123,7 @@ bool Matches(const std::string& text, const std::string& pattern) {
     // any stack, or years. This one doesn't, but knows no back-references. Keeping what each group
     // matched would cost it hundreds of times as much.
     using namespace std::regex_constants;
-    return std::regex_match(text, std::regex(pattern, ECMAScript | nosubs | __polynomial));
+    return std::regex_match(text, MakeRegex(pattern, ECMAScript | nosubs | __polynomial));
   } catch (const std::regex_error& error) {
     ZEM_LOG(kLogError, kTag, "bad pattern:%s, %s", pattern.c_str(), error.what());
     return false;

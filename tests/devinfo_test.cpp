@@ -134,6 +134,14 @@ TEST_F(DevInfo, BrandTexts) {
   }
 }
 
+TEST_F(DevInfo, BrandTextsInATurkishHost) {
+  const test::TurkishHost host;
+  int core = -1;
+  int model = -1;
+  EXPECT_TRUE(IsIntelCoreBrand("INTEL(R) CORE(TM) I7-8700 CPU @ 3.20GHz", core, model));
+  EXPECT_EQ(8700, model);
+}
+
 TEST_F(DevInfo, BuiltInDriverLists) {
   struct Case {
     uint32_t vendor;

@@ -20,6 +20,8 @@ int RunHost(const std::string& habit, const std::string& before = "") {
 
 TEST(Hosts, MayExportALuaOfTheirOwn) { EXPECT_EQ(0, RunHost("own-lua")); }
 
+TEST(Hosts, MayHaveLargerPatternsThanScripts) { EXPECT_EQ(0, RunHost("has-large-patterns")); }
+
 TEST(Hosts, MayMakeEnginesInStaticDestructors) { EXPECT_EQ(0, RunHost("works-at-exit")); }
 
 TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {

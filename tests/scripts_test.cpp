@@ -192,6 +192,13 @@ TEST_F(Scripts, NumbersHavePointsInAGermanHost) {
   EXPECT_EQ((Params{"x2.0", "x2.0"}), Ask("'twice', 'x' .. 4 / 2"));
 }
 
+TEST_F(Scripts, HaveTheSameLettersInATurkishHost) {
+  const test::TurkishHost host;
+  EXPECT_EQ((Params{"intel", "intel"}), Ask("'twice', ('INTEL'):lower()"));
+  EXPECT_EQ((Params{"INTEL", "INTEL"}), Ask("'twice', ('intel'):upper()"));
+  EXPECT_EQ(Params{"1"}, Ask("'kLuaCmdRegexMatch', 'Intel', '[[=i=]]ntel'"));
+}
+
 TEST_F(Scripts, RunWhileTheHostChangesItsLocale) {
   const test::GermanHost host;
   std::atomic<bool> ended = false;

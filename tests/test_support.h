@@ -1,5 +1,9 @@
 #pragma once
 
+#include <locale.h>
+
+#include <algorithm>
+#include <array>
 #include <clocale>
 #include <cstdlib>
 #include <filesystem>
@@ -112,6 +116,36 @@ class GermanHost {
   };
   const TempFolder rules_;
   std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
+};
+
+// The host's "I" isn't the capital of "i", for one test, with C's functions as with C++'s.
+class TurkishHost {
+ public:
+  TurkishHost() {
+    std::copy_n(rules_.__ctype_tolower - 128, small_.size(), small_.begin());
+    std::copy_n(rules_.__ctype_toupper - 128, large_.size(), large_.begin());
+    small_[128 + 'I'] = 'I';
+    large_[128 + 'i'] = 'i';
+    rules_.__ctype_tolower = small_.data() + 128;
+    rules_.__ctype_toupper = large_.data() + 128;
+    uselocale(&rules_);
+  }
+  ~TurkishHost() {
+    uselocale(LC_GLOBAL_LOCALE);
+    std::locale::global(previous_);
+  }
+
+ private:
+  struct Letters : std::ctype<char> {
+    char do_tolower(char c) const override { return c == 'I' ? c : ctype::do_tolower(c); }
+    const char* do_tolower(char* text, const char* end) const override {
+      for (; text != end; ++text) *text = do_tolower(*text);
+      return end;
+    }
+  };
+  __locale_struct rules_ = *newlocale(LC_ALL_MASK, "C", nullptr);
+  std::array<int, 384> small_, large_;  // for -128 to 255
+  std::locale previous_ = std::locale::global(std::locale(std::locale(), new Letters));
 };
 
 // A core configuration file that marks running modes as unsupported, for one test: 2 sends layers

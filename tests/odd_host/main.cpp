@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -32,13 +33,20 @@ extern "C" ZEM_API void* lua_newstate() { std::abort(); }
 namespace zem::test {
 namespace {
 
-int RunScript(const std::string& folder) {
+// What a script makes of the expression.
+std::string Evaluate(const std::string& folder, const std::string& expression) {
   const std::string path = folder + "/script.lua";
-  std::ofstream(path) << "print() Lua2C('kLuaCmdSetKVConfig', 'key', 6 * 7)";
+  std::ofstream(path) << "print() Lua2C('kLuaCmdSetKVConfig', 'key', " << expression << ")";
   char value[8] = "";
   ZEMSetCoreConfigFile(path.c_str());
   ZEMGetKVConfig("key", value, sizeof(value));
-  return std::string(value) != "42";
+  return value;
+}
+
+// The library's limit for patterns is lower than that of the host's own <regex>.
+int CompileLargePatterns(const std::string& folder) {
+  const std::regex own("(?:a{200}){100}");
+  return Evaluate(folder, "Lua2C('kLuaCmdRegexMatch', '', '(|){10000}')") != "0";
 }
 
 int WorkWhileEnding(const Session& session) {
@@ -290,7 +298,8 @@ int main(int argc, char** argv) {
   if (!std::getenv("ZEM_TEST_LOG")) ZEMSetLogFuncSimple([](int, const char*) {});
   const std::string habit = argv[1];
   const Session session(argv[2]);
-  if (habit == "own-lua") return RunScript(argv[2]);
+  if (habit == "own-lua") return Evaluate(argv[2], "6 * 7") != "42";
+  if (habit == "has-large-patterns") return CompileLargePatterns(argv[2]);
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
   if (habit == "finds-thread-locals") return FindThreadLocals();
