@@ -20,8 +20,8 @@ namespace {
 constexpr char kTag[] = "ZEMNetParse";
 
 // jsoncpp reads a number with a point as the host's locale would write it: 0.125 may become 125,
-// or damage. So such numbers are read here. It sees a 0 in the place of each, and says of every
-// value where it stood.
+// or damage; and its versions differ about 1e999. So such numbers are read here. It sees a 0 in the
+// place of each, and says of every value where it stood.
 struct Fraction {
   ptrdiff_t offset;
   double value;
@@ -61,7 +61,7 @@ std::vector<Fraction> TakeFractions(std::string& text) {
     const std::string_view rest = std::string_view(text).substr(at);
     length = TokenLength(rest);
     const std::string_view token = rest.substr(0, length);
-    if (!BeginsNumber(token[0]) || token.find('.') == token.npos) continue;
+    if (!BeginsNumber(token[0]) || token.find_first_of(".eE") == token.npos) continue;
     const std::optional<double> number = ToNumber(token);
     if (number) fractions.push_back({static_cast<ptrdiff_t>(at), *number});
     text.replace(at, length, length, ' ');

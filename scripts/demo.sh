@@ -11,7 +11,8 @@ scripts/install.sh
 
 mkdir -p build
 echo "building the library: the first time takes some minutes"
-if ! { cmake -S . -B build -G Ninja && cmake --build build --target pencil pencil_weights night; } >build/demo.log 2>&1; then
+targets=(pencil pencil_weights night offload_bridge ZemExternal)
+if ! { cmake -S . -B build -G Ninja && cmake --build build --target "${targets[@]}"; } >build/demo.log 2>&1; then
   tail -n 40 build/demo.log
   exit 1
 fi

@@ -34,7 +34,7 @@ TEST(Hosts, MayLoadTheLibraryByARelativePathOrALink) {
 
 TEST(Hosts, MayUseTheInstalledFiles) {
   const TempFolder folder;
-  const std::string install = ZEM_CMAKE " --install " ZEM_BUILD " --prefix " + folder.path();
+  const std::string install = ZEM_CMAKE " --install '" ZEM_BUILD "' --prefix " + folder.path();
   ASSERT_EQ(0, std::system((install + " >/dev/null").c_str()));
   EXPECT_TRUE(std::filesystem::exists(folder.path() + "/include/zem_core.h"));
   ASSERT_TRUE(std::filesystem::exists(folder.path() + "/lib/libzem_core.so"));
@@ -54,7 +54,7 @@ TEST(Hosts, MayAddTheProjectToTheirOwn) {
         message(FATAL_ERROR "not as a part of another project")
       endif())");
   const std::string configure =
-      ZEM_CMAKE " -S " + folder.path() + " -B " + folder.path() + "/build";
+      ZEM_CMAKE " -G Ninja -S " + folder.path() + " -B " + folder.path() + "/build";
   EXPECT_EQ(0, std::system((configure + " >/dev/null").c_str()));
 }
 

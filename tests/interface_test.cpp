@@ -100,7 +100,7 @@ TEST(Interface, Events) {
 }
 
 // Another process that links the shared library as hosts do, in C.
-TEST(Interface, HostInC) { EXPECT_EQ(0, std::system(ZEM_C_HOST)); }
+TEST(Interface, HostInC) { EXPECT_EQ(0, std::system("'" ZEM_C_HOST "'")); }
 
 }  // namespace
 }  // namespace zem::test

@@ -95,6 +95,7 @@ TEST(Concat, RefusesWhatDoesNotFit) {
     EXPECT_EQ(c.code, TryLayer(c.layer));
     EXPECT_TRUE(log.Has(c.line)) << c.line;
   }
+  if (!UseBlocks(ZEM_FP32_NC4HW4)) return;
   EXPECT_EQ(ZEM_FAILED, TryLayer(cases[0].layer, ZEMRUNNINGMODE_AVX_NC4HW4));
   EXPECT_TRUE(log.Has("concat wrong with concat_c !! bot[1][1,2,2,3] bot[0][1,2,2,2]"));
 }

@@ -1,4 +1,5 @@
 // Every slot of NC4HW4KernelTable in each of its states against a scalar loop, bit for bit.
+#include <algorithm>
 #include <cmath>
 
 #include <gtest/gtest.h>

@@ -101,8 +101,10 @@ TEST_F(Scripts, EveryCommandAnswers) {
 
 // As on the threads of some hosts: 512 KB. The address sanitizer's frames are many times larger.
 void OnSmallStack(std::function<void()> body) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__)
   constexpr size_t kStack = 8 << 20;
+#elif defined(__SSP_STRONG__)  // the compiler's guards take half as much again
+  constexpr size_t kStack = 768 << 10;
 #else
   constexpr size_t kStack = 512 << 10;
 #endif
