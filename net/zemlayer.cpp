@@ -337,7 +337,10 @@ ZEMDataType_ ZEMLayer::CalcRequirementDataType() {
 }
 
 ZEMErrorCode_ ZEMLayer::GetOutputblobDimension(int, ZEMBlobDimension_& dim, const Tensors& inputs) {
-  if (inputs.empty()) return ZEM_FAILED;
+  if (inputs.empty()) {
+    ZEM_LOG(kLogError, kTag, "nothing fills the input layer:%s, see input_blobs", name_.c_str());
+    return ZEM_FAILED;
+  }
   dim = inputs[0]->dim();
   return ZEM_OK;
 }

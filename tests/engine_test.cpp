@@ -251,6 +251,16 @@ TEST(Engine, EveryOutputBufferIsFilled) {
   EXPECT_EQ(spare.values, outputs[3].values);
 }
 
+TEST(Engine, AnInputThatTheHostForgetsIsNamed) {
+  const Net net = {"Input a 0 1 x\nInput b 0 1 y\nConcat c 2 1 x y z 0\n", {"x"}, {"z"}};
+  const LogLines log;
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_FAILED, RunNet(net, {{1, 1, 1, 1, {7}}}, outputs));
+  const auto error = std::ranges::find_if(log.Lines(), [](auto& line) { return line.level >= 3; });
+  ASSERT_NE(log.Lines().end(), error);
+  EXPECT_NE(error->text.npos, error->text.find("nothing fills the input layer:b")) << error->text;
+}
+
 // Each buffer is as large as its own size says.
 TEST(Engine, OfAnInputNamedTwiceTheLastCounts) {
   const Net net = {"Input i 0 1 in\nReLU r 1 1 in out 0\n", {"in", "in"}, {"out"}};
