@@ -52,7 +52,7 @@ void ZEMEngineComplex::StartLooperEngine(uint64_t start) {
     looper_engine_->ClearCalcCache();  // the host's stream begins with its own first frame
     return warmed_up;
   });
-  if (*ended) return;  // by the receiver of the report on this failure
+  if (*ended) return;  // by the receiver of the report on this failure: *this may be gone
   state_ = code == ZEM_OK ? State::kReady : State::kFailed;
   ZEM_LOG(kLogInfo, kTag, "looper engine create costs:%llu ms",
           static_cast<unsigned long long>(ZEMGetTickCount() - start));

@@ -70,7 +70,8 @@ ZEMErrorCode_ ZEMPoolingINT8::Forward(std::shared_ptr<ZEMRTResource> rt, bool sh
 // Whether the largest float of a window becomes the largest of its codes again.
 bool ZEMPoolingINT8::KeepsCodes() const {
   constexpr float kLeast = 1e-30f, kMost = 1e30f;  // beyond them codes leave the floats
-  // Every row is gone through with its border. As floats, a wide one must find memory first.
+  // Every row is gone through with its border, and a very wide one would hold a thread for long. As
+  // floats it must find memory first.
   constexpr int64_t kWidestBorder = 1 << 14;
   return pooling_type_ == kMax && !global_pooling_ &&
          int64_t{pad_w_begin_} + pad_w_end_ <= kWidestBorder && stride_h_ <= kernel_h_ &&

@@ -57,8 +57,9 @@ class ZEM_API ZEMEngineComplex : public ZEMEngine {
   OwnedEngine direct_engine_;
   OwnedEngine looper_engine_;  // touched on the looper's thread only
   std::atomic<State> state_{State::kNone};
-  // For work that the looper still has before it, or is at: a report's receiver may end the engine
-  // on the looper's own thread meanwhile. Touched there only. Each Initialize makes one.
+  // For work that the looper still has before it, or is at: a usage report's receiver may end the
+  // engine on the looper's own thread meanwhile. What it points to is touched there only, and
+  // outlives the engine. Each Initialize makes a new one.
   std::shared_ptr<bool> ended_;
   bool synchronous_;
 };

@@ -85,7 +85,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   virtual bool support_inplace();
   virtual bool forbid_being_inplaced();  // nobody may overwrite this layer's output
   virtual ZEMDataType_ perfer_input_data_type();
-  virtual ZEMDataType_ CalcRequirementDataType();
+  virtual ZEMDataType_ CalcRequirementDataType();  // in which it makes its outputs
   virtual ZEMErrorCode_ GetOutputblobDimension(int index, ZEMBlobDimension_& dim,
                                                const Tensors& inputs);
   virtual bool is_support_dynamic_quantize();
@@ -242,7 +242,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   bool dynamic_quantization_ = false;  // activations are quantised at run time
   bool reduce_range_ = true;
   std::string quantize_methods_;
-  bool is_int8_layer_ = false;
+  bool is_int8_layer_ = false;  // made for 8-bit codes, also for uint8 ones
   bool is_inlined_layer_ = true;  // owned by another layer
   bool is_uint8_layer_ = false;
   bool is_qat_int8_layer_ = false;
@@ -252,7 +252,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   int least_outputs_ = 0;
   bool reads_planes_ = false;              // prefers blocks, but takes planes as they are
   bool follows_blocks_ = false;            // prefers planes, but can compute in channel blocks
-  ZEMDataType_ followed_type_ = ZEM_FP32;  // the blocks in which it does so
+  ZEMDataType_ followed_type_ = ZEM_FP32;  // the blocks in which it does so, if any
   bool follows_planes_ = false;            // prefers blocks, but computes planes with the same bits
   bool stays_in_planes_ = false;           // since all its inputs come so
 
