@@ -46,7 +46,7 @@ size_t TokenLength(std::string_view text) {
 }
 
 std::optional<double> ToNumber(std::string_view token) {
-  if (token[0] == '+') token.remove_prefix(1);
+  if (token[0] == '+' && !token.starts_with("+-")) token.remove_prefix(1);
   double number = 0;
   const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), number);
   if (end != token.data() + token.size()) return std::nullopt;

@@ -55,7 +55,8 @@ TEST_F(JsonInAGermanHost, HasItsNumbersAmongTextsAndComments) {
 }
 
 TEST_F(JsonInAGermanHost, IsReadUpToItsDamage) {
-  for (const std::string damage : {"1.000.000}", "1e999}", "1.5e}", "\"open", "/* open"}) {
+  for (const std::string damage :
+       {"1.000.000}", "1e999}", "1.5e}", "+-1e2}", "\"open", "/* open"}) {
     Json::Value root;
     EXPECT_FALSE(Read(R"({"a": [0.5], "b": )" + damage, root)) << damage;
     EXPECT_EQ(0.5, root["a"][0].asDouble()) << damage;
