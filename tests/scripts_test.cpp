@@ -198,6 +198,7 @@ TEST_F(Scripts, HaveTheSameLettersInATurkishHost) {
   const test::TurkishHost host;
   EXPECT_EQ((Params{"intel", "intel"}), Ask("'twice', ('INTEL'):lower()"));
   EXPECT_EQ((Params{"INTEL", "INTEL"}), Ask("'twice', ('intel'):upper()"));
+  EXPECT_EQ((Params{"1", "1"}), Ask("'twice', #('i\\xFD'):match('%a+')"));
   EXPECT_EQ(Params{"1"}, Ask("'kLuaCmdRegexMatch', 'Intel', '[[=i=]]ntel'"));
 }
 

@@ -118,7 +118,8 @@ class GermanHost {
   std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
 };
 
-// The host's "I" isn't the capital of "i", for one test, with C's functions as with C++'s.
+// The host's "I" isn't the capital of "i", for one test, with C's functions as with C++'s. Its own
+// letter \xFD is one.
 class TurkishHost {
  public:
   TurkishHost() {
@@ -126,6 +127,9 @@ class TurkishHost {
     std::copy_n(rules_.__ctype_toupper - 128, large_.size(), large_.begin());
     small_[128 + 'I'] = 'I';
     large_[128 + 'i'] = 'i';
+    std::copy_n(rules_.__ctype_b - 128, kinds_.size(), kinds_.begin());
+    kinds_[128 + 0xFD] = kinds_[128 + 'i'];
+    rules_.__ctype_b = kinds_.data() + 128;
     rules_.__ctype_tolower = small_.data() + 128;
     rules_.__ctype_toupper = large_.data() + 128;
     uselocale(&rules_);
@@ -145,6 +149,7 @@ class TurkishHost {
   };
   __locale_struct rules_ = *newlocale(LC_ALL_MASK, "C", nullptr);
   std::array<int, 384> small_, large_;  // for -128 to 255
+  std::array<unsigned short, 384> kinds_;
   std::locale previous_ = std::locale::global(std::locale(std::locale(), new Letters));
 };
 

@@ -26,9 +26,10 @@
 // zem_odd_host HABIT FOLDER: a host with one odd habit. It ends with 0 when the library bears it.
 // ZEM_TEST_LOG=1 shows the log.
 
-// This host's own Lua, which is none of the library's business.
+// This host's own Lua and order of letters, which are none of the library's business.
 extern "C" ZEM_API void* luaL_newstate() { std::abort(); }
 extern "C" ZEM_API void* lua_newstate() { std::abort(); }
+extern "C" ZEM_API int strcoll(const char*, const char*) { std::abort(); }
 
 namespace zem::test {
 namespace {
@@ -298,7 +299,7 @@ int main(int argc, char** argv) {
   if (!std::getenv("ZEM_TEST_LOG")) ZEMSetLogFuncSimple([](int, const char*) {});
   const std::string habit = argv[1];
   const Session session(argv[2]);
-  if (habit == "own-lua") return Evaluate(argv[2], "6 * 7") != "42";
+  if (habit == "own-lua") return Evaluate(argv[2], "'B' < 'a' and 6 * 7") != "42";
   if (habit == "has-large-patterns") return CompileLargePatterns(argv[2]);
   if (habit == "works-at-exit") return WorkWhileEnding(session);
   if (habit == "changes-folder") return WorkInAnotherFolder(session);
