@@ -226,8 +226,8 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_
  * ever for a lock that it held.
  * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD or SIGPIPE, nor
  * do programs that your callbacks start there, unless these unblock them. Other signals may reach
- * the threads. While you make the context or end a video engine, block those that you wait for, and
- * those whose handlers need a thread of your own, as Perl's do. */
+ * the threads. While you make the context, or make or end a video engine, block those that you wait
+ * for, and those whose handlers need a thread of your own, as Perl's do. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the
@@ -439,9 +439,9 @@ ZEM_API void ZEMDoKeyValueReport(const char* event, ZEMKeyValuePair_** pairs, in
  * first: it forgets the function of ZEMSetCustomReport, and earlier engines report nothing. */
 ZEM_API ZEMErrorCode_ ZEMSetReportSvr(void* ctx, const char* url, const char* dc_table,
                                       const char* key, const char* appid, const char* uin);
-/* The host sends the reports itself: it gets every one, and the library connects to nothing. On a
- * complex context it may be called on the looper's thread: don't end the context there, nor wait
- * for another thread that uses it. */
+/* The host sends the reports itself: it gets every one, and the library connects to nothing. It
+ * must not end a complex context, nor wait for another thread that uses it: it may be called on the
+ * looper's thread. */
 typedef void (*ZEMCustomReportFunc)(const char* url, unsigned char* data, int size);
 ZEM_API ZEMErrorCode_ ZEMSetCustomReport(void* ctx, ZEMCustomReportFunc function);
 
