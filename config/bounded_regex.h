@@ -2,7 +2,7 @@
 
 // <regex> for the whole library: the linker keeps one copy of its code, so the limit must be the
 // same everywhere. Matching may call itself for each state, and "(|){10000}" has more of them than
-// a stack of 512 KB bears.
+// a stack of 512 KB bears. Files that include this belong to zem_regex, see CMakeLists.txt.
 #define _GLIBCXX_REGEX_STATE_LIMIT 16384
 
 #include <locale>

@@ -439,9 +439,9 @@ ZEM_API void ZEMDoKeyValueReport(const char* event, ZEMKeyValuePair_** pairs, in
  * first: it forgets the function of ZEMSetCustomReport, and earlier engines report nothing. */
 ZEM_API ZEMErrorCode_ ZEMSetReportSvr(void* ctx, const char* url, const char* dc_table,
                                       const char* key, const char* appid, const char* uin);
-/* The host sends the reports itself: it gets every one, and the library connects to nothing. It
- * must not end a complex context, nor wait for another thread that uses it: it may be called on the
- * looper's thread. */
+/* The host sends the reports itself: it gets every one, and the library connects to nothing. The
+ * function must not end a complex context, nor wait for another thread that uses it: it may be
+ * called on the looper's thread. */
 typedef void (*ZEMCustomReportFunc)(const char* url, unsigned char* data, int size);
 ZEM_API ZEMErrorCode_ ZEMSetCustomReport(void* ctx, ZEMCustomReportFunc function);
 

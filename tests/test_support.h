@@ -118,8 +118,8 @@ class GermanHost {
   std::locale previous_ = std::locale::global(std::locale(std::locale(), new Punctuation));
 };
 
-// The host's "I" isn't the capital of "i", for one test, with C's functions as with C++'s. Its own
-// letter \xFD is one.
+// The host's "I" isn't the capital of "i", for one test, with C's tables as with C++'s functions.
+// Its \xFD is a letter.
 class TurkishHost {
  public:
   TurkishHost() {

@@ -242,7 +242,7 @@ class ZEM_API ZEMLayer : public std::enable_shared_from_this<ZEMLayer> {
   bool dynamic_quantization_ = false;  // activations are quantised at run time
   bool reduce_range_ = true;
   std::string quantize_methods_;
-  bool is_int8_layer_ = false;  // made for 8-bit codes, also for uint8 ones
+  bool is_int8_layer_ = false;    // made for 8-bit codes, also for uint8 ones
   bool is_inlined_layer_ = true;  // owned by another layer
   bool is_uint8_layer_ = false;
   bool is_qat_int8_layer_ = false;
