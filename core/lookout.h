@@ -15,7 +15,7 @@ class Lookout {
   // Whether no other request is running.
   bool Open() { return requests_++ == 0; }
   void Close() { --requests_; }
-  // With fewer processors than threads, who looks out keeps the one it waits for from running.
+  // With far fewer processors than threads, who looks out keeps the one it waits for from running.
   void SetCrowded(bool crowded) { crowded_ = crowded; }
 
   // Returns when done() holds, or when it is time to sleep.

@@ -12,6 +12,7 @@
 
 #include "core/lookout.h"
 #include "core/start_thread.h"
+#include "platform/plain_arithmetic.h"
 #include "platform/processor_set.h"
 
 namespace zem {
@@ -47,8 +48,9 @@ struct alignas(64) Call {
   // never wrap: a worker may have had no share since it began.
   static constexpr uint64_t kNext = 1 << 10;
   std::atomic<uint64_t> number{0};
-  Share share;        // the first worker's; the next one begins with the next job
-  bool over = false;  // the workers end
+  Share share;                // the first worker's; the next one begins with the next job
+  unsigned tiny_numbers = 0;  // the caller's: results must not depend on who runs what
+  bool over = false;          // the workers end
 };
 
 // A thread of the pool. Within a request it looks out for its next share, since the next layer is
@@ -102,6 +104,12 @@ class Worker {
     ++alarm_;
     alarm_.notify_one();
   }
+  ProcessorSet processors() { return ProcessorSet::Of(thread_.native_handle()); }
+  void MayRunOn(const ProcessorSet& allowed) {
+    const std::lock_guard<std::mutex> lock(place_);
+    tied_ = false;
+    allowed.ApplyTo(thread_);
+  }
   // The thread wakes on this processor; from there on the system may move it.
   void WakeOn(int processor, const ProcessorSet& allowed) {
     const std::lock_guard<std::mutex> lock(place_);
@@ -132,9 +140,6 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   explicit ZEMMultiThreadAccSTL(int thread_count)
       : ZEMMultiThreadAcc(std::max(thread_count, 0)),
         workers_(thread_count > 1 ? std::min<int>(thread_count, Call::kNext - 1) : 0) {
-    // Workers begin on the processors of the thread that makes them, if the system tells which.
-    const int processors = ProcessorSet::OfThisThread().count();
-    lookout_.SetCrowded(processors > 0 && processors < std::ssize(workers_));
     try {
       for (size_t i = 0; i < workers_.size(); ++i) workers_[i].Start([this, i] { Work(i); });
     } catch (...) {
@@ -156,8 +161,12 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   void BeginRequest() override {
-    if (workers_.empty()) return;
-    if (lookout_.Open() && Clock::now() - ended_.load() > kLongPause) spread_due_ = true;
+    if (workers_.empty() || !lookout_.Open()) return;
+    const Clock::time_point now = Clock::now();
+    if (now - ended_.load() > kLongPause) spread_due_ = true;
+    if (now - counted_ < kNowAndThen) return;
+    counted_ = now;
+    CountProcessors();
   }
   void EndRequest() override {
     if (workers_.empty()) return;
@@ -177,6 +186,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
  private:
   static constexpr std::chrono::microseconds kNearlyDone{10};
   static constexpr std::chrono::milliseconds kLongPause{2};
+  static constexpr std::chrono::milliseconds kNowAndThen{100};
 
   void Work(size_t index) {
     Worker& self = workers_[index];
@@ -191,6 +201,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
       seen = call_.number;
       if (index >= seen % Call::kNext || !self.Claim(seen)) continue;
       if (call_.over) return;
+      platform::SetTinyNumbers(call_.tiny_numbers);
       Run(ShareOf(index), self.failure());
       self.Finish();
     }
@@ -230,6 +241,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     const std::span woken(workers_.data(), std::min(used, dealt));
     for (Worker& worker : woken) worker.Deal();
     call_.share = {all.work, all.run, 0, dealt, used};
+    call_.tiny_numbers = platform::TinyNumbers();
     const uint64_t call = Announce(woken.size());
     Run({all.work, all.run, dealt, all.end}, failure);
 
@@ -253,12 +265,35 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     }
   }
 
+  // With more processors than that, looking out lets one context work up to twice as fast.
+  static bool IsCrowd(int threads, int processors) {
+    return processors > 0 && 2 * processors <= threads;  // 0 where the system doesn't tell
+  }
+
+  // A container may lose processors while it runs, or get others in their place. The workers then
+  // keep to what is left of theirs, which may be less than the caller has.
+  void CountProcessors() {
+    const int threads = static_cast<int>(workers_.size());
+    ProcessorSet all;  // nearly always the first worker's, but a host may give each one of its own
+    for (int i = 0; i + 1 < threads && all.count() < threads; ++i) {
+      all.Add(workers_[i].processors());
+    }
+    const ProcessorSet own = ProcessorSet::OfThisThread();
+    bool crowded = IsCrowd(threads - 1, all.count());
+    if (crowded && own.count() > all.count() && platform::MayMoveThreads()) {
+      for (Worker& worker : workers_) worker.MayRunOn(own);
+      crowded = false;
+    }
+    all.Add(own);
+    lookout_.SetCrowded(crowded || IsCrowd(threads, all.count()));
+  }
+
   // Lets each worker wake on a processor of its own, beside the caller's. A virtual machine that
   // has been idle for some milliseconds wakes several threads on one processor and needs as long
   // again to part them.
   void SpreadWorkers() {
     const ProcessorSet allowed = ProcessorSet::OfThisThread();
-    if (allowed.count() < static_cast<int>(workers_.size())) return;
+    if (allowed.count() < std::ssize(workers_) || !platform::MayMoveThreads()) return;
     lookout_.SetCrowded(false);
     int processor = platform::CurrentProcessor();
     for (size_t i = 0; i + 1 < workers_.size(); ++i) {
@@ -268,6 +303,7 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
   }
 
   std::atomic<Clock::time_point> ended_{Clock::time_point()};  // the last request
+  Clock::time_point counted_;                                  // the processors
   std::atomic<bool> spread_due_{false};  // before the next batch: a request may have none
   std::atomic<bool> busy_{false};
   Lookout lookout_;

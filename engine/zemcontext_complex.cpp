@@ -1,9 +1,11 @@
 #include "zem/engine/zemcontext_complex.h"
 
 #include <chrono>
+#include <functional>
 #include <thread>
 #include <utility>
 
+#include "platform/plain_arithmetic.h"
 #include "zem/core/zemlog.h"
 
 namespace zem {
@@ -100,7 +102,10 @@ ZEMErrorCode_ ZEMContextComplex::Uninitialize() {
 }
 
 ZEMErrorCode_ ZEMContextComplex::OnLooper(std::function<ZEMErrorCode_()> work, bool wait) {
-  return wait ? looper_.SendTask(std::move(work)) : looper_.PostTask(std::move(work));
+  using Work = std::function<ZEMErrorCode_()>;
+  // Who waits allocates nothing.
+  if (wait) return looper_.SendTask(Work(platform::WithTinyNumbersOfHere(std::ref(work))));
+  return looper_.PostTask(Work(platform::WithTinyNumbersOfHere(std::move(work))));
 }
 
 ZEMContextInterface* ZEMContextComplex::looper_ctx() {

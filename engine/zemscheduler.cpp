@@ -1,8 +1,10 @@
 #include "zem/engine/zemscheduler.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
+#include "platform/plain_arithmetic.h"
 #include "zem/core/zemlog.h"
 
 namespace zem {
@@ -63,7 +65,7 @@ ZEMErrorCode_ ZEMSchedulerContext::Uninitialize() {
 
 ZEMErrorCode_ ZEMSchedulerContext::OnWorker(std::thread::id worker,
                                             std::function<ZEMErrorCode_()> work) {
-  return queue_.RunAndWait(worker, std::move(work));
+  return queue_.RunAndWait(worker, platform::WithTinyNumbersOfHere(std::ref(work)));
 }
 
 ZEMErrorCode_ ZEMSchedulerContext::OnAny(std::function<ZEMErrorCode_()> work) {

@@ -1,10 +1,26 @@
 #pragma once
 
-#include <xmmintrin.h>
+#include <pmmintrin.h>
 
 #include <cfenv>
+#include <utility>
 
 namespace zem::platform {
+
+// Whether tiny numbers become 0 on this thread, as two bits of MXCSR.
+inline constexpr unsigned kTinyNumbers = _MM_FLUSH_ZERO_MASK | _MM_DENORMALS_ZERO_MASK;
+inline unsigned TinyNumbers() { return _mm_getcsr() & kTinyNumbers; }
+inline void SetTinyNumbers(unsigned tiny) {
+  if (TinyNumbers() != tiny) _mm_setcsr((_mm_getcsr() & ~kTinyNumbers) | tiny);
+}
+// The same function, with tiny numbers as on this thread whoever runs it.
+template <typename Function>
+auto WithTinyNumbersOfHere(Function function) {
+  return [function = std::move(function), tiny = TinyNumbers()] {
+    SetTinyNumbers(tiny);
+    return function();
+  };
+}
 
 // While it lives, numbers on this thread round to the nearest and no calculation raises a signal,
 // whatever the host has set. Whether tiny numbers become 0 stays the host's choice. A thread begins

@@ -12,9 +12,11 @@ class ProcessorSet {
 
   // None where the system doesn't tell.
   static ProcessorSet OfThisThread();
+  static ProcessorSet Of(std::thread::native_handle_type thread);
   static ProcessorSet Only(int processor);
 
   int count() const { return static_cast<int>(processors_.count()); }
+  void Add(const ProcessorSet& others) { processors_ |= others.processors_; }
   // The next one behind `processor`, round and round. There must be one.
   int After(int processor) const;
 
@@ -27,5 +29,8 @@ class ProcessorSet {
 };
 
 int CurrentProcessor();
+
+// False where the system might end the process for giving a thread other processors.
+bool MayMoveThreads();
 
 }  // namespace zem::platform

@@ -62,6 +62,12 @@ TEST(Hosts, FindNoThreadLocalsInTheLibrary) { EXPECT_EQ(0, RunHost("finds-thread
 
 TEST(Hosts, MayCalculateOddly) { EXPECT_EQ(0, RunHost("calculates-oddly")); }
 
+TEST(Hosts, MayBeHardenedServices) {
+  const bool on_desktop = std::system("grep -q '/user@.*[.]scope' /proc/self/cgroup") == 0;
+  if (on_desktop) GTEST_SKIP() << "a desktop's programs are no services";
+  EXPECT_EQ(0, RunHost("is-a-hardened-service", "INVOCATION_ID=0"));
+}
+
 TEST(Hosts, MayPrintWithoutStandardOutput) { EXPECT_EQ(0, RunHost("prints-without-output")); }
 
 TEST(Hosts, MayWaitForSignalsWithOneThread) { EXPECT_EQ(0, RunHost("waits-for-a-signal")); }

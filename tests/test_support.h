@@ -1,6 +1,7 @@
 #pragma once
 
 #include <locale.h>
+#include <xmmintrin.h>
 
 #include <algorithm>
 #include <array>
@@ -53,6 +54,10 @@ class LogLines {
  private:
   ZEMLogFuncSimple previous_;
 };
+
+// How this thread calculates, without the flags of what has happened in it.
+inline unsigned ArithmeticSettings() { return _mm_getcsr() & ~_MM_EXCEPT_MASK; }
+inline constexpr unsigned kTinyNumbersAreZero = 0x8040;  // among these, as results and as operands
 
 // A folder that goes with the test.
 class TempFolder {

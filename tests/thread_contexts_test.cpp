@@ -80,10 +80,23 @@ class EverySecondFailsLayer : public WitnessLayer {
   }
 };
 
+// Tells how its thread calculates, and how the one did that loaded it.
+class ArithmeticLayer : public WitnessLayer {
+ protected:
+  void Row(const float*, float* out, int, int) const override {
+    out[0] = ArithmeticSettings();
+    out[1] = loader_;
+  }
+
+ private:
+  const unsigned loader_ = ArithmeticSettings();
+};
+
 const bool g_registered = [] {
   ZEMLayerRegistry* const registry = ZEMLayerRegistry::ShareRegistry();
   registry->RegisterLayer(ZEMRUNNINGMODE_C, "TestWitness", MakeLayer<WitnessLayer>);
   registry->RegisterLayer(ZEMRUNNINGMODE_C, "TestPair", MakeLayer<PairLayer>);
+  registry->RegisterLayer(ZEMRUNNINGMODE_C, "TestArithmetic", MakeLayer<ArithmeticLayer>);
   registry->RegisterLayer(ZEMRUNNINGMODE_C, "TestEverySecondFails",
                           MakeLayer<EverySecondFailsLayer>);
   return true;
@@ -199,6 +212,24 @@ TEST(ComplexThread, DirectSideServesWhileTheOtherStarts) {
   EXPECT_EQ((std::vector<float>{0, 7, 1}), Ask(both, -1));
   EXPECT_EQ(ZEM_NOT_SUPPORTED,
             ZEMModelEngineSetDynamicBlobDimension(both.handle(), nullptr, nullptr, nullptr, 0));
+}
+
+TEST(ComplexThread, TinyNumbersAreWhatTheyAreToTheCaller) {
+  const Context complex(ComplexContext(kInitCpu, kNone)), scheduler(SchedulerContext(2));
+  const Net net = NetOfOne("TestArithmetic");
+  Engine on_looper(ComplexEngine(complex, net, true, false, true), net);
+  Engine on_worker(scheduler, net, {kRequest});
+  const unsigned own = ArithmeticSettings();
+  for (const unsigned callers : {own | kTinyNumbersAreZero, own}) {
+    _mm_setcsr(callers);
+    EXPECT_EQ(callers, Ask(on_looper)[0]);
+    EXPECT_EQ(callers, Ask(on_worker)[0]);
+  }
+  _mm_setcsr(own | kTinyNumbersAreZero);
+  Engine in_background(ComplexEngine(complex, net, true, false, false), net);
+  _mm_setcsr(own);
+  while (CodeOf(in_background) == ZEM_ENGINE_UNREADY) std::this_thread::yield();
+  EXPECT_EQ(own | kTinyNumbersAreZero, Ask(in_background)[1]);
 }
 
 // The warm-up's buffers must hold whole blocks of channels.

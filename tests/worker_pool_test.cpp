@@ -1,11 +1,15 @@
+#include <sched.h>
+
 #include <algorithm>
 #include <atomic>
 #include <barrier>
 #include <chrono>
 #include <condition_variable>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <stdexcept>
@@ -16,6 +20,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/processor_set.h"
+#include "tests/test_support.h"
 #include "zem/core/zemmultithreadacc.h"
 
 namespace zem {
@@ -63,6 +68,26 @@ TEST(ThreadPool, DealsJobsInTurnAndKeepsAFullShare) {
   EXPECT_EQ("ccc", Dealing(1, 4, 3));
   EXPECT_EQ("ccc", Dealing(-2, 4, 3));
   EXPECT_EQ("", Dealing(4, 4, 0));
+}
+
+TEST(ThreadPool, TakesTinyNumbersAsTheCallerDoes) {
+  constexpr int kThreads = 4;
+  const auto pool = CreateMultiThreadAcc(kThreads);
+  const unsigned own = test::ArithmeticSettings();
+  for (const unsigned callers : {own | test::kTinyNumbersAreZero, own}) {
+    _mm_setcsr(callers);
+    std::barrier together(kThreads);  // a job for each thread
+    unsigned found[kThreads];
+    Jobs jobs;
+    for (unsigned& settings : found) {
+      jobs.emplace_back([&] {
+        together.arrive_and_wait();
+        settings = test::ArithmeticSettings();
+      });
+    }
+    pool->RunTasks(jobs, kThreads);
+    for (const unsigned settings : found) EXPECT_EQ(callers, settings);
+  }
 }
 
 #if defined(__SANITIZE_THREAD__)
@@ -140,7 +165,7 @@ TEST(ThreadPool, IdleWorkersUseNoProcessorTime) {
 TEST(ThreadPool, WorkersStayAwakeInARequestOnlyWithProcessorsEnough) {
   using platform::ProcessorSet;
   const ProcessorSet allowed = ProcessorSet::OfThisThread();
-  if (allowed.count() < 4) GTEST_SKIP();
+  if (allowed.count() < 4 || !platform::MayMoveThreads()) GTEST_SKIP();
   ProcessorSet::Only(platform::CurrentProcessor()).ApplyToThisThread();
   const auto pool = CreateMultiThreadAcc(4);
   Jobs jobs(4, [] {});
@@ -158,32 +183,78 @@ TEST(ThreadPool, WorkersStayAwakeInARequestOnlyWithProcessorsEnough) {
   allowed.ApplyToThisThread();
   std::this_thread::sleep_for(std::chrono::milliseconds(3));
   EXPECT_GT(milliseconds_awake(), 40);  // the workers have come to the caller's processors
+
+  // A container may lose processors, for all its threads.
+  cpu_set_t all;
+  sched_getaffinity(0, sizeof(all), &all);
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  CPU_SET(platform::CurrentProcessor(), &one);
+  const auto run_on = [](const cpu_set_t& processors) {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+      sched_setaffinity(std::stoi(thread.path().filename()), sizeof(processors), &processors);
+    }
+  };
+  run_on(one);
+  milliseconds_awake();  // until the pool notices
+  EXPECT_LT(milliseconds_awake(), 40);
+  run_on(all);
   pool->Stop();
 }
+
+// Requests to a pool of three threads, each of which counts the processors that it may run on.
+class CountingRequests {
+ public:
+  CountingRequests() {
+    for (int& count : found_) {
+      jobs_.emplace_back([&] {
+        count = platform::ProcessorSet::OfThisThread().count();
+        together_.arrive_and_wait();
+      });
+    }
+  }
+  ~CountingRequests() { pool_->Stop(); }
+
+  // The fewest.
+  int Next() {
+    pool_->BeginRequest();
+    pool_->RunTasks(jobs_, 3);
+    pool_->EndRequest();
+    return *std::ranges::min_element(found_);
+  }
+
+ private:
+  const std::shared_ptr<ZEMMultiThreadAcc> pool_ = CreateMultiThreadAcc(3);
+  std::barrier<> together_{3};
+  int found_[3] = {};
+  Jobs jobs_;
+};
 
 // After a pause each worker wakes on a processor of its own, but must not stay there.
 TEST(ThreadPool, WorkersMayRunOnAnyProcessorOnceTheyAreAwake) {
   const int allowed = platform::ProcessorSet::OfThisThread().count();
   if (allowed < 3) GTEST_SKIP();
-  const auto pool = CreateMultiThreadAcc(3);
-  std::barrier together(3);
-  int found[3] = {};
-  Jobs jobs;
-  for (int& count : found) {
-    jobs.emplace_back([&] {
-      count = platform::ProcessorSet::OfThisThread().count();
-      together.arrive_and_wait();
-    });
-  }
+  CountingRequests requests;
+  int fewest = 0;
   // A worker that had not gone to sleep yet is free from the next request on.
-  for (int request = 0; request < 50 && *std::ranges::min_element(found) < allowed; ++request) {
+  for (int i = 0; i < 50 && fewest < allowed; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    pool->BeginRequest();
-    pool->RunTasks(jobs, 3);
-    pool->EndRequest();
+    fewest = requests.Next();
   }
-  for (const int count : found) EXPECT_EQ(allowed, count);
-  pool->Stop();
+  EXPECT_EQ(allowed, fewest);
+}
+
+TEST(ThreadPool, WorkersWithTooFewProcessorsGetTheCallersWithoutAPause) {
+  using platform::ProcessorSet;
+  const ProcessorSet allowed = ProcessorSet::OfThisThread();
+  if (allowed.count() < 3 || !platform::MayMoveThreads()) GTEST_SKIP();
+  ProcessorSet::Only(platform::CurrentProcessor()).ApplyToThisThread();
+  CountingRequests requests;
+  EXPECT_EQ(1, requests.Next());  // which counts as one after a pause
+  allowed.ApplyToThisThread();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+  while (std::chrono::steady_clock::now() < end) requests.Next();
+  EXPECT_EQ(allowed.count(), requests.Next());
 }
 
 }  // namespace

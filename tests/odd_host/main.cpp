@@ -1,5 +1,8 @@
 #include <link.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <pthread.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -216,6 +219,20 @@ int CalculateOddly(const std::string& folder) {
   return 0;
 }
 
+// As systemd starts services that must not choose their processors: the call ends them.
+int StartAsAHardenedService(char** arguments) {
+  sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_sched_setaffinity, 0, 1),
+                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
+                         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+  const sock_fprog filter = {std::size(steps), steps};
+  if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0) return 1;
+  if (prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) != 0) return 1;
+  static char habit[] = "calculates-oddly";
+  arguments[1] = habit;
+  return execv("/proc/self/exe", arguments);
+}
+
 // What the host prints all the same must arrive nowhere.
 int PrintWithoutOutput(Session session) {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);
@@ -311,6 +328,7 @@ int main(int argc, char** argv) {
   if (habit == "short-of-threads")
     return RunShort(argv[2], LimitThreads, {"thread", "temporarily"});
   if (habit == "calculates-oddly") return CalculateOddly(argv[2]);
+  if (habit == "is-a-hardened-service") return StartAsAHardenedService(argv);
   if (habit == "prints-without-output") return PrintWithoutOutput(session);
   if (habit == "has-small-stacks") return WorkOnASmallStack(argv[2]);
   if (habit == "waits-for-a-signal") return WaitForASignal();
