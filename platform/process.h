@@ -17,7 +17,7 @@ class Process {
   // Whoever started it.
   explicit Process(int64_t id);
   // Starts a program with one argument, this process's output, environment and folder, and no open
-  // file but the channel, its MessageChannel::kInherited. None when that fails.
+  // file but the channel, its MessageChannel::kInherited. None when that fails; errno says why.
   Process(const std::string& program, const std::string& argument, const MessageChannel& channel);
 
   explicit operator bool() const { return static_cast<bool>(handle_); }

@@ -57,12 +57,17 @@ Process::Process(const std::string& program, const std::string& argument,
   const int error = posix_spawn(&id, program.c_str(), &files, &attributes, arguments, environ);
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);
-  if (error != 0) return;
+  if (error != 0) {
+    errno = error;
+    return;
+  }
   *this = Process(id);
   if (handle_) return;
+  const int reason = errno;
   kill(id, SIGKILL);  // nobody could end it or wait for it later
   while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) {
   }
+  errno = reason;
 }
 
 void Process::Kill() const {

@@ -1,7 +1,9 @@
 #include "remote/remote_process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 
 #include "platform/platform.h"
@@ -76,7 +78,7 @@ int RemoteProcess::Connect(Deadline deadline) {
       process_ = platform::Process(program, platform::MessageChannel::kInherited, theirs);
     }
     if (!process_) {
-      Log("can't start " + program);
+      Log("can't start " + program + ": " + std::strerror(errno));
       return kNotStarted;
     }
     channel_ = std::move(ours);

@@ -1,8 +1,10 @@
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -157,6 +159,24 @@ TEST_F(RemoteCalc, StartsThatFail) {
   ZEMSetRemoteCalcEnable(true);
 }
 
+TEST_F(RemoteCalc, SaysWhyNothingStarts) {
+  Start();  // once, since sanitizers read files at first
+  const LogLines log;
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none = {0, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  _ZEMRCParam param = ModuleParam();
+  void* handle = nullptr;
+  EXPECT_EQ(kNotStarted, ZEMRemoteCalcStartup(&param, &handle));
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_TRUE(log.Has("ZemExternal: Too many open files"));
+
+  const auto [ours, theirs] = platform::MessageChannel::Pair();
+  EXPECT_FALSE(platform::Process("/no such program", "", theirs));
+  EXPECT_EQ(ENOENT, errno);
+}
+
 // Opens files until there is no room for another, so the test below runs it where that is soon.
 TEST_F(RemoteCalc, DISABLED_NoRoomForAHandle) {
   const auto [ours, theirs] = platform::MessageChannel::Pair();
@@ -164,6 +184,7 @@ TEST_F(RemoteCalc, DISABLED_NoRoomForAHandle) {
   std::vector<platform::Process> handles;
   while (handles.emplace_back(own_id)) continue;
   const platform::Process started("/bin/sleep", "60", theirs);
+  EXPECT_EQ(EMFILE, errno);
   handles.clear();
   EXPECT_FALSE(started);
   EXPECT_EQ(std::vector<int>(), ChildrenOf(own_id));
