@@ -227,7 +227,9 @@ ZEM_API ZEMErrorCode_ ZEMGetInitParam4OpenGL(int32_t thread_count, ZEMInitParam_
  * The context's threads take no SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGCHLD or SIGPIPE, nor
  * do programs that your callbacks start there, unless these unblock them. Other signals may reach
  * the threads. While you make the context, or make or end a video engine, block those that you wait
- * for, and those whose handlers need a thread of your own, as Perl's do. */
+ * for, and those whose handlers need a thread of your own, as Perl's do.
+ * The threads take over the priority of the one that makes the context. For an audio callback, make
+ * the context beforehand on a thread of that callback's priority, without SCHED_RESET_ON_FORK. */
 ZEM_API ZEMErrorCode_ ZEMInitialize(ZEMInitParam_* param, void** ctx);
 /* A context whose looper side starts in the background on a thread of its own while the direct
  * side serves at once. Either parameter may be null; without a direct side the call waits for the
@@ -316,7 +318,8 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineSetDynamicBlobDimension(void* engine, const 
 /* Hands a text to the layer of that name; 2 when there is none. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineConfig(void* engine, const char* layer_name,
                                            const char* content);
-/* Starts a new stream: hidden states, cached borders and stored frames begin as new. */
+/* Starts a new stream: hidden states, cached borders and stored frames begin as new. Until then a
+ * single NaN or infinity among the inputs may make all later outputs of such a network NaN. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineClearCalcCache(void* engine);
 /* The work of one inference in units of 10^9 operations. The arrays are not read. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoCalcNetGflops(void* engine, void** inputs, void** outputs,
@@ -447,8 +450,9 @@ ZEM_API ZEMErrorCode_ ZEMSetCustomReport(void* ctx, ZEMCustomReportFunc function
 
 /* ---- what this machine can do ------------------------------------------------------------- */
 
+/* The machine's, also where a container lets you use fewer. */
 ZEM_API int ZEMGetCPUCount(void);
-ZEM_API int ZEMGetPhysicalCPUCount(void);
+ZEM_API int ZEMGetPhysicalCPUCount(void); /* 0 where the system doesn't tell */
 ZEM_API ZEMErrorCode_ ZEMGetGPUCount(int* count);
 /* Texts in buffers of the library that the next call overwrites. */
 ZEM_API const char* ZEMGetCpuInfoString(void);

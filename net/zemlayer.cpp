@@ -338,7 +338,8 @@ ZEMDataType_ ZEMLayer::CalcRequirementDataType() {
 
 ZEMErrorCode_ ZEMLayer::GetOutputblobDimension(int, ZEMBlobDimension_& dim, const Tensors& inputs) {
   if (inputs.empty()) {
-    ZEM_LOG(kLogError, kTag, "input_blobs lacks a blob of the input layer:%s", name_.c_str());
+    ZEM_LOG(kLogError, kTag, "the first input_count input_blobs have no blob of the input layer:%s",
+            name_.c_str());
     return ZEM_FAILED;
   }
   dim = inputs[0]->dim();

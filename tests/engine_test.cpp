@@ -258,8 +258,7 @@ TEST(Engine, AnInputThatTheHostForgetsIsNamed) {
   EXPECT_EQ(ZEM_FAILED, RunNet(net, {{1, 1, 1, 1, {7}}}, outputs));
   const auto error = std::ranges::find_if(log.Lines(), [](auto& line) { return line.level >= 3; });
   ASSERT_NE(log.Lines().end(), error);
-  EXPECT_NE(error->text.npos, error->text.find("input_blobs lacks a blob of the input layer:b"))
-      << error->text;
+  EXPECT_NE(error->text.npos, error->text.find("have no blob of the input layer:b")) << error->text;
 }
 
 // Each buffer is as large as its own size says.

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "build_settings.h"
 #include "tests/test_support.h"
 #include "zem/config/tea.h"
 #include "zem/core/zemutils.h"
@@ -90,6 +91,8 @@ TEST(Tea, DamagedMessagesAreRefusedAndLeaveTheOutputAlone) {
 }
 
 TEST(Tea, EncryptedFilesHaveTheirKnownForm) {
+  const std::string keys = ZEM_FILE_KEY " " ZEM_FILE_KEY_OUTER;
+  if (keys != "mollusk_ferntide violet_harbour_wicket") GTEST_SKIP() << "a build's own keys";
   const test::TempFolder folder;
   const std::string plain = folder.Write("plain", "abc");
   const std::string once = folder.path() + "/once.en";
