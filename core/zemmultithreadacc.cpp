@@ -265,7 +265,8 @@ class ZEMMultiThreadAccSTL : public ZEMMultiThreadAcc {
     }
   }
 
-  // With more processors than that, looking out lets one context work up to twice as fast.
+  // With half as many processors as threads, or fewer, it is faster to sleep. With more, looking
+  // out lets one context work up to twice as fast.
   static bool IsCrowd(int threads, int processors) {
     return processors > 0 && 2 * processors <= threads;  // 0 where the system doesn't tell
   }

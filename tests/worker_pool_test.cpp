@@ -213,7 +213,6 @@ class CountingRequests {
       });
     }
   }
-  ~CountingRequests() { pool_->Stop(); }
 
   // The fewest.
   int Next() {
