@@ -22,13 +22,13 @@ struct GroupStrides {
   }
 };
 
-// Makes every channel from dim.c on 0: the spare lanes of the last group, and groups behind it.
+// Makes every channel from dim.c on 0, in dim.h rows: the spare lanes of the last group, and groups
+// behind it.
 template <typename T>
 void ClearSpareChannels(const ZEMBlobDimension_& dim, T* data, const ZEMBuffLayout& layout) {
   if (layout.group == 0) return;
   const int64_t used_lanes = dim.c % layout.lanes;
   const int64_t used_groups = dim.c / layout.lanes + (used_lanes > 0);
-  const int64_t spare = (layout.batch / layout.group - used_groups) * layout.group;
   const T zero{};
   if (used_lanes > 0) {
     StridedCopy({1, dim.n, dim.h, layout.lanes - used_lanes, dim.w},
@@ -36,7 +36,9 @@ void ClearSpareChannels(const ZEMBlobDimension_& dim, T* data, const ZEMBuffLayo
                 {0, layout.batch, layout.row, 1, layout.pixel}, &zero, {0, 0, 0, 0, 0});
   }
   for (int64_t b = 0; b < dim.n; ++b) {
-    std::fill_n(data + b * layout.batch + used_groups * layout.group, spare, zero);
+    for (int64_t at = used_groups * layout.group; at < layout.batch; at += layout.group) {
+      std::fill_n(data + b * layout.batch + at, dim.h * layout.row, zero);
+    }
   }
 }
 

@@ -1,8 +1,9 @@
 #include "core/packing_kernels.h"
 
-#include <xmmintrin.h>
+#include <emmintrin.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace zem {
 namespace {
@@ -59,7 +60,57 @@ void ForFours(int channels, int64_t pixel_count, Work work) {
   }
 }
 
+// How many pixels may be read or written as words, four at a time. A word also covers bytes of the
+// pixels behind its own, which must lie in the row; written in order, they overwrite them.
+int64_t PixelsInWords(int channels, int64_t pixel_count) {
+  const int64_t behind = (4 - 1) / channels;
+  return std::max<int64_t>(pixel_count - behind, 0) / 4 * 4;
+}
+
 }  // namespace
+
+void BytesToPlanes(const uint8_t* pixels, int channels, float* planes, int64_t plane,
+                   int64_t pixel_count) {
+  const __m128i byte = _mm_set1_epi32(0xFF);
+  const int64_t in_words = PixelsInWords(channels, pixel_count);
+  for (int64_t i = 0; i < in_words; i += 4) {
+    const auto word = [=](int k) {
+      int32_t bytes;
+      std::memcpy(&bytes, pixels + (i + k) * channels, 4);
+      return _mm_cvtsi32_si128(bytes);
+    };
+    __m128i rest = _mm_unpacklo_epi64(_mm_unpacklo_epi32(word(0), word(1)),
+                                      _mm_unpacklo_epi32(word(2), word(3)));
+    for (int ch = 0; ch < channels; ++ch, rest = _mm_srli_epi32(rest, 8)) {
+      _mm_storeu_ps(planes + ch * plane + i, _mm_cvtepi32_ps(_mm_and_si128(rest, byte)));
+    }
+  }
+  for (int64_t i = in_words; i < pixel_count; ++i) {
+    for (int ch = 0; ch < channels; ++ch) planes[ch * plane + i] = pixels[i * channels + ch];
+  }
+}
+
+void PlanesToBytes(const float* planes, int64_t plane, int channels, uint8_t* pixels,
+                   int64_t pixel_count) {
+  const __m128i byte = _mm_set1_epi32(0xFF);
+  const int64_t in_words = PixelsInWords(channels, pixel_count);
+  for (int64_t i = 0; i < in_words; i += 4) {
+    __m128i joined = _mm_setzero_si128();
+    for (int ch = channels - 1; ch >= 0; --ch) {
+      const __m128i whole = _mm_cvttps_epi32(_mm_loadu_ps(planes + ch * plane + i));
+      joined = _mm_or_si128(_mm_slli_epi32(joined, 8), _mm_and_si128(whole, byte));
+    }
+    int32_t words[4];
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(words), joined);
+    for (int k = 0; k < 4; ++k) std::memcpy(pixels + (i + k) * channels, &words[k], 4);
+  }
+  for (int64_t i = in_words; i < pixel_count; ++i) {
+    for (int ch = 0; ch < channels; ++ch) {
+      const __m128 value = _mm_load_ss(planes + ch * plane + i);
+      pixels[i * channels + ch] = static_cast<uint8_t>(_mm_cvttss_si32(value));
+    }
+  }
+}
 
 void PackRow(const float* planes, int64_t plane, int channels, float* pixels, int lanes,
              int64_t pixel_count) {

@@ -19,6 +19,12 @@ void PackRow(const float* planes, int64_t plane, int channels, float* pixels, in
              int64_t pixel_count);
 void UnpackRow(const float* pixels, int lanes, float* planes, int64_t plane, int channels,
                int64_t pixel_count);
+// A row of pixels of 1 to 4 bytes to and from planes, which lie `plane` floats apart. Fractions are
+// cut and low bytes kept, without clamping; what doesn't fit 32 bits gives 0.
+void BytesToPlanes(const uint8_t* pixels, int channels, float* planes, int64_t plane,
+                   int64_t pixel_count);
+void PlanesToBytes(const float* planes, int64_t plane, int channels, uint8_t* pixels,
+                   int64_t pixel_count);
 // Widens each of n x h x w bytes to a pixel of 4.
 void PackNHWCUInt8C1ToNHWC4(const uint8_t* bytes, uint32_t* pixels, int32_t n, int32_t h,
                             int32_t w);

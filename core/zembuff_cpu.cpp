@@ -48,27 +48,64 @@ void TurnChannels(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& 
   }
 }
 
-// Copies floats, large arrays in the bands in which the layers share them.
-void CopyFloats(const std::shared_ptr<ZEMRTResource>& rt, const ZEMBlobDimension_& dim, float* to,
-                const ZEMBuffLayout& to_layout, const float* from,
-                const ZEMBuffLayout& from_layout) {
-  constexpr double kLeast = 16 * 1024;  // less is copied before anybody is awake
+void CopyFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to_layout,
+                const float* from, const ZEMBuffLayout& from_layout) {
   const auto is = [](const ZEMBuffLayout& layout, bool blocks) {
     return blocks ? layout.lanes > 1 && layout.lanes == layout.pixel
                   : layout.lanes == 1 && layout.pixel == 1;
   };
   const bool turns = (is(to_layout, true) && is(from_layout, false)) ||
                      (is(to_layout, false) && is(from_layout, true));
-  const auto copy = [&](Band rows, int) {
-    const ZEMBlobDimension_ part = {dim.n, dim.c, rows.size(), dim.w};
-    float* out = to + rows.first * to_layout.row;
-    const float* in = from + rows.first * from_layout.row;
-    if (turns) return TurnChannels(part, out, to_layout, in, from_layout);
-    CopyChannels(part, out, to_layout, in, from_layout);
+  if (turns) return TurnChannels(dim, to, to_layout, from, from_layout);
+  CopyChannels(dim, to, to_layout, from, from_layout);
+}
+
+// Whether the kernels for pictures of bytes turn them into this layout and back.
+bool HasPictureKernels(const ZEMBlobDimension_& dim, const ZEMBuffLayout& layout) {
+  return dim.c >= 1 && dim.c <= 4 && layout.lanes == 1;
+}
+
+void BytesToFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to_layout,
+                   const uint8_t* from, const ZEMBuffLayout& from_layout) {
+  if (!HasPictureKernels(dim, to_layout)) {
+    return CopyChannels(dim, to, to_layout, from, from_layout,
+                        [](uint8_t value) { return static_cast<float>(value); });
+  }
+  for (int b = 0; b < dim.n; ++b) {
+    for (int y = 0; y < dim.h; ++y) {
+      BytesToPlanes(from + from_layout.Offset(b, 0, y, 0), dim.c, to + to_layout.Offset(b, 0, y, 0),
+                    to_layout.group, dim.w);
+    }
+  }
+}
+
+void FloatsToBytes(const ZEMBlobDimension_& dim, uint8_t* to, const ZEMBuffLayout& to_layout,
+                   const float* from, const ZEMBuffLayout& from_layout) {
+  if (!HasPictureKernels(dim, from_layout)) {
+    return CopyChannels(dim, to, to_layout, from, from_layout, ToByte);
+  }
+  for (int b = 0; b < dim.n; ++b) {
+    for (int y = 0; y < dim.h; ++y) {
+      PlanesToBytes(from + from_layout.Offset(b, 0, y, 0), from_layout.group, dim.c,
+                    to + to_layout.Offset(b, 0, y, 0), dim.w);
+    }
+  }
+}
+
+// Calls one of the above for all rows: those of large arrays in the bands in which the layers share
+// them.
+template <typename To, typename From, typename Copy>
+void ShareRows(const std::shared_ptr<ZEMRTResource>& rt, const ZEMBlobDimension_& dim, To* to,
+               const ZEMBuffLayout& to_layout, const From* from, const ZEMBuffLayout& from_layout,
+               const Copy& copy) {
+  constexpr double kLeast = 16 * 1024;  // less is copied before anybody is awake
+  const auto copy_rows = [&](Band rows, int) {
+    copy({dim.n, dim.c, rows.size(), dim.w}, to + rows.first * to_layout.row, to_layout,
+         from + rows.first * from_layout.row, from_layout);
   };
-  if (!rt || !rt->shares_rows()) return copy({0, dim.h}, 0);
+  if (!rt || !rt->shares_rows()) return copy_rows({0, dim.h}, 0);
   const double vectors = dim.n / 8.0 * dim.c * dim.h * dim.w;
-  ForRows(*rt, BandsFor(vectors, rt->acc_threads()->acc_thread_cnt(), kLeast), dim.h, copy);
+  ForRows(*rt, BandsFor(vectors, rt->acc_threads()->acc_thread_cnt(), kLeast), dim.h, copy_rows);
 }
 
 }  // namespace
@@ -159,8 +196,8 @@ ZEMErrorCode_ ZEMBuffCpu::FillWithZeros(uint8_t zero_point) {
 }
 
 void ZEMBuffCpu::CopyFrom(const ZEMBuffCpu& source) {
-  CopyFloats(resource_.lock(), dim(), static_cast<float*>(data_), layout_,
-             static_cast<const float*>(source.data_), source.layout_);
+  ShareRows(resource_.lock(), dim(), static_cast<float*>(data_), layout_,
+            static_cast<const float*>(source.data_), source.layout_, CopyFloats);
 }
 
 void ZEMBuffCpu::PlaceInside(std::shared_ptr<ZEMBuffCpu> host, void* data) {
@@ -185,11 +222,11 @@ ZEMErrorCode_ ZEMBuffCpu::SyncFromCustomBuff(ZEMDataType_ custom_type, const voi
     CopyChannels(host_dim, static_cast<uint8_t*>(data_), layout_, static_cast<const uint8_t*>(data),
                  host_layout);
   } else if (host.element_size == 1) {
-    CopyChannels(host_dim, static_cast<float*>(data_), layout_, static_cast<const uint8_t*>(data),
-                 host_layout, [](uint8_t value) { return static_cast<float>(value); });
+    ShareRows(resource_.lock(), host_dim, static_cast<float*>(data_), layout_,
+              static_cast<const uint8_t*>(data), host_layout, BytesToFloats);
   } else {
-    CopyFloats(resource_.lock(), host_dim, static_cast<float*>(data_), layout_,
-               static_cast<const float*>(data), host_layout);
+    ShareRows(resource_.lock(), host_dim, static_cast<float*>(data_), layout_,
+              static_cast<const float*>(data), host_layout, CopyFloats);
   }
   return ZEM_OK;
 }
@@ -205,11 +242,11 @@ ZEMErrorCode_ ZEMBuffCpu::SyncToCustomBuff(ZEMDataType_ custom_type, void* data)
     CopyChannels(host_dim, static_cast<uint8_t*>(data), host_layout, static_cast<uint8_t*>(data_),
                  layout_);
   } else if (host.element_size == 1) {
-    CopyChannels(host_dim, static_cast<uint8_t*>(data), host_layout, static_cast<float*>(data_),
-                 layout_, ToByte);
+    ShareRows(resource_.lock(), host_dim, static_cast<uint8_t*>(data), host_layout,
+              static_cast<const float*>(data_), layout_, FloatsToBytes);
   } else {
-    CopyFloats(resource_.lock(), host_dim, static_cast<float*>(data), host_layout,
-               static_cast<float*>(data_), layout_);
+    ShareRows(resource_.lock(), host_dim, static_cast<float*>(data), host_layout,
+              static_cast<const float*>(data_), layout_, CopyFloats);
   }
   return ZEM_OK;
 }

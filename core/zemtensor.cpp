@@ -160,6 +160,8 @@ ZEMErrorCode_ ZEMTensor::SyncFromCustomBuff(std::shared_ptr<ZEMRTResource> resou
     }
   }
   const ZEMErrorCode_ code = Find(type)->SyncFromCustomBuff(custom_type, data);
+  if (code == ZEM_NOT_SUPPORTED)
+    ZEM_LOG(kLogError, kTag, "the blob takes no input_data_type:%d", custom_type);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "sync from custom buff failed, ret:%d", code);
     return code;
@@ -180,6 +182,7 @@ ZEMErrorCode_ ZEMTensor::SyncToCustomBuff(std::shared_ptr<ZEMRTResource>, ZEMDat
       return buff->SyncToCustomBuff(custom_type, data);
     }
   }
+  ZEM_LOG(kLogError, kTag, "the blob gives no output_data_type:%d", custom_type);
   return ZEM_NOT_SUPPORTED;
 }
 

@@ -3,8 +3,10 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <numeric>
 #include <vector>
 
+#include "core/channel_copy.h"
 #include "tests/resource_support.h"
 #include "tests/test_support.h"
 #include "zem/core/zembuff_cpu.h"
@@ -52,7 +54,7 @@ void CheckExchange(ZEMDataType_ type, ZEMDataType_ host_type, bool in, bool out)
   constexpr int h = 3;
   constexpr int kGuard = 16;
   const HostElement junk = 77;
-  for (int c : {1, 2, 3, 5, 17}) {
+  for (int c : {1, 2, 3, 4, 5, 17}) {
     for (int w : {1, 5, 8}) {
       SCOPED_TRACE(testing::Message()
                    << "type " << type << " host type " << host_type << " c " << c << " w " << w);
@@ -169,15 +171,33 @@ TEST(Buffers, RefuseOtherHostLayouts) {
 
 TEST(Buffers, FloatsBecomeBytesWithoutClamping) {
   const test::Resource resource;
-  const std::vector<float> values = {255.9f, -1.0f, 256.0f, 0.99f,   300.0f,
-                                     3e9f,   -3e9f, NAN,    INFINITY};
-  const std::vector<uint8_t> bytes = {255, 255, 0, 0, 44, 0, 0, 0, 0};
+  std::vector<float> values = {255.9f, -1.0f, 256.0f, 0.99f, 300.0f, 3e9f, -3e9f, NAN, INFINITY};
+  std::vector<uint8_t> bytes = {255, 255, 0, 0, 44, 0, 0, 0, 0};
+  for (int i = 0; i < 9; ++i) {  // once more, since the last ones are turned singly
+    values.push_back(values[i]);
+    bytes.push_back(bytes[i]);
+  }
   const auto tensor = MakeTensor(1, 1, 1, static_cast<int>(values.size()));
   ASSERT_EQ(ZEM_OK, tensor->SyncFromCustomBuff(resource.rt(), ZEM_FP32, ZEM_FP32,
                                                const_cast<float*>(values.data())));
   std::vector<uint8_t> image(values.size());
   ASSERT_EQ(ZEM_OK, tensor->SyncToCustomBuff(resource.rt(), ZEM_UINT8_IMAGE, image.data()));
   EXPECT_EQ(bytes, image);
+}
+
+// Threads share the rows of a picture.
+TEST(Buffers, CopiedRowsLeaveTheOthersAlone) {
+  const ZEMBuffLayout pixels = {.batch = 18, .group = 18, .row = 6, .pixel = 3, .lanes = 3};
+  const ZEMBuffLayout blocks = {.batch = 48, .group = 24, .row = 8, .pixel = 4, .lanes = 4};
+  std::vector<uint8_t> from(18);
+  std::iota(from.begin(), from.end(), 1);
+  std::vector<float> to(48, 99);
+  CopyChannels({1, 3, 1, 2}, &to[8], blocks, &from[6], pixels);
+  std::vector<float> expected(48, 99);
+  const float copied[] = {7, 8, 9, 0, 10, 11, 12, 0};
+  std::ranges::copy(copied, &expected[8]);
+  std::fill_n(&expected[24 + 8], 8, 0.0f);
+  EXPECT_EQ(expected, to);
 }
 
 TEST(Buffers, SizesAndStrides) {

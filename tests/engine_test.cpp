@@ -251,6 +251,25 @@ TEST(Engine, EveryOutputBufferIsFilled) {
   EXPECT_EQ(spare.values, outputs[3].values);
 }
 
+TEST(Engine, ThreadsShareTheBytesOfAPicture) {
+  Net net = {.text = "Input i 0 1 x\nReLU r 1 1 x y 0\n",
+             .inputs = {"x"},
+             .outputs = {"y"},
+             .input_type = ZEM_UINT8_IMAGE,
+             .output_type = ZEM_UINT8_IMAGE};
+  Blob picture = {2, 3, 71, 641, {}};
+  for (int i = 0; i < 2 * 3 * 71 * 641; ++i) picture.values.push_back(i % 251);
+  const Blob no_colours = {1, 0, 4, 4, {}};
+  const Context ctx(4);
+  for (const ZEMRunningMode_ mode : {ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_AVX_NC4HW4}) {
+    net.mode = mode;
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, Engine(ctx, net, {picture}).Run({picture}, outputs));
+    EXPECT_EQ(picture.values, outputs[0].values) << mode;
+    EXPECT_EQ(ZEM_OK, Engine(ctx, net, {no_colours}).Run({no_colours}, outputs));
+  }
+}
+
 TEST(Engine, AnInputThatTheHostForgetsIsNamed) {
   const Net net = {"Input a 0 1 x\nInput b 0 1 y\nConcat c 2 1 x y z 0\n", {"x"}, {"z"}};
   const LogLines log;
@@ -259,6 +278,19 @@ TEST(Engine, AnInputThatTheHostForgetsIsNamed) {
   const auto error = std::ranges::find_if(log.Lines(), [](auto& line) { return line.level >= 3; });
   ASSERT_NE(log.Lines().end(), error);
   EXPECT_NE(error->text.npos, error->text.find("have no blob of the input layer:b")) << error->text;
+}
+
+TEST(Engine, ADataTypeThatTheHostForgetsIsNamed) {
+  const std::string text = "Input a 0 1 x\nReLU b 1 1 x y 0\n";
+  Net no_input = {text, {"x"}, {"y"}}, no_output = no_input;
+  no_input.input_type = {};
+  no_output.output_type = {};
+  const LogLines log;
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_NOT_SUPPORTED, RunNet(no_input, {{1, 1, 1, 1, {7}}}, outputs));
+  EXPECT_TRUE(log.Has("takes no input_data_type:0"));
+  EXPECT_EQ(ZEM_NOT_SUPPORTED, RunNet(no_output, {{1, 1, 1, 1, {7}}}, outputs));
+  EXPECT_TRUE(log.Has("gives no output_data_type:0"));
 }
 
 // Each buffer is as large as its own size says.

@@ -139,7 +139,8 @@ std::string TableOfLayer(const LayerCase& row, size_t copies) {
 class HostPixels {
  public:
   static bool Serves(ZEMDataType_ type) {
-    return type == ZEM_NHWC_UINT8 || type == ZEM_NHWC4_UINT8 || type == ZEM_FP32_NHWC;
+    return type == ZEM_NHWC_UINT8 || type == ZEM_NHWC4_UINT8 || type == ZEM_FP32_NHWC ||
+           type == ZEM_UINT8_IMAGE;
   }
 
   HostPixels(const Blob& blob, ZEMDataType_ type)
