@@ -98,9 +98,13 @@ ZEMErrorCode_ ZEMRemoteModelEngine::Initialize(ZEMModelEngineParam_* param) {
   }
   const bool is_image = param->input_data_type == ZEM_UINT8_IMAGE;
   if ((param->input_data_type != ZEM_FP32 && !is_image) || param->output_data_type != ZEM_FP32) {
+    ZEM_LOG(kLogError, kTag, "another process takes ZEM_FP32 or ZEM_UINT8_IMAGE, gives ZEM_FP32");
     return ZEM_NOT_SUPPORTED;
   }
-  if (!HasBlobLists(*param)) return ZEM_INVALID_ARGUMENT;
+  if (!HasBlobLists(*param)) {
+    ZEM_LOG(kLogError, kTag, "blob names or dimensions nil");
+    return ZEM_INVALID_ARGUMENT;
+  }
   if (param->input_count > kMaxBlobs || param->output_count > kMaxBlobs) {
     return TooLarge("the number of blobs is");
   }

@@ -188,7 +188,10 @@ TEST(RemoteEngine, RefusesWhatItCannotHandOver) {
     param.use_remote_calc = true;
     c.change(param);
     void* engine = nullptr;
+    const LogLines log;
     EXPECT_EQ(c.code, ZEMModelEngineCreate(ctx.handle(), &param, &engine)) << c.what;
+    EXPECT_TRUE(std::ranges::any_of(log.Lines(), [](auto& line) { return line.level >= 3; }))
+        << c.what;
     EXPECT_EQ(nullptr, param.model_desc);
     EXPECT_EQ(nullptr, param.extra_param);
     EXPECT_EQ(std::vector<int>(), ChildrenOf(OwnProcess())) << c.what;
