@@ -131,9 +131,11 @@ void DequantiseInputs(const QuantFormat& format, ZEMLayer& layer, int& number, L
     const Layer producer = FirstProducer(layers, input, format.computes_in);
     if (!producer) continue;
     const std::string dequantised = format.FreeName(input + format.dequant.suffix);
-    InsertBehind(
-        layers, producer,
-        format.Make(format.to_fp32, format.dequant, number, input, dequantised, *producer));
+    if (!FirstProducer(layers, dequantised)) {
+      InsertBehind(
+          layers, producer,
+          format.Make(format.to_fp32, format.dequant, number, input, dequantised, *producer));
+    }
     input = dequantised;
   }
   layer.set_input_blobs(inputs);
