@@ -306,22 +306,24 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineDestroy(void* engine);
  * are; every output arrives as a softmax over its channels, in 32-bit floats. 18 for one with fewer
  * than four dimensions, or with too few bytes for floats. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoProcess(void* engine, void** inputs, void** outputs);
-/* Size of an output. 0 for any other name too, whose dimension then stays unwritten; 1 when memory
- * is too short to find it out. In running modes 50 to 52: of the model's input or output of that
- * name, and 2 when there is none or it hasn't four dimensions. */
+/* Size of an output. 0 for any other name too, whose dimension then stays unwritten, or 18 with
+ * use_remote_calc; 1 when memory is too short to find it out. In running modes 50 to 52: of the
+ * model's input or output of that name, and 2 when there is none or it hasn't four dimensions. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* name,
                                                      ZEMBlobDimension_* dimension);
 /* No engine supports it: 3. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineSetDynamicBlobDimension(void* engine, const char** names,
                                                             ZEMBlobDimension_* dimensions,
                                                             int* values, int count);
-/* Hands a text to the layer of that name; 2 when there is none. */
+/* Hands a text to the layer of that name; 2 when there is none, or 10001 with use_remote_calc. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineConfig(void* engine, const char* layer_name,
                                            const char* content);
 /* Starts a new stream: hidden states, cached borders and stored frames begin as new. Until then a
  * single NaN or infinity among the inputs may make all later outputs of such a network NaN. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineClearCalcCache(void* engine);
-/* The work of one inference in units of 10^9 operations. The arrays are not read. */
+/* The work of one inference in units of 10^9 operations. Of several outputs each counts what those
+ * named before it left to do, and the largest count is given. The arrays are not read. 3 with
+ * use_remote_calc, on a scheduler context and for video engines. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineDoCalcNetGflops(void* engine, void** inputs, void** outputs,
                                                     double* gflops);
 /* The same for a model's files, without a context or an engine of the host's. */
@@ -492,10 +494,11 @@ ZEM_API ZEMErrorCode_ ZEMLuaConfigResultAddString(void* result, const char* text
 
 /*
  * An engine with use_remote_calc runs its model in the program ZemExternal, which lies beside this
- * library together with liboffload_bridge; without these two, making such an engine answers 18. The
- * process ends with its engine or its host. When it dies, the call that ran and all later ones
- * answer 10013; destroy the engine and make a new one. When it hangs, it blocks its caller until
- * another thread calls ZEMRemoteCalcFinalDestroy. It ignores SIGINT, SIGHUP, SIGQUIT and SIGTERM.
+ * library together with liboffload_bridge; making such an engine answers 10001 without the former,
+ * 18 without the latter. The process ends with its engine or its host. When it dies, the call that
+ * ran and all later ones answer 10013; destroy the engine and make a new one. When it hangs, it
+ * blocks its caller until another thread calls ZEMRemoteCalcFinalDestroy. It ignores SIGINT,
+ * SIGHUP, SIGQUIT and SIGTERM.
  * The paths of its model's files must be UTF-8.
  * At most 8 inputs and 8 outputs; inputs are ZEM_FP32 or ZEM_UINT8_IMAGE, outputs ZEM_FP32. Layers
  * described in memory can't go there: 3.
@@ -514,8 +517,8 @@ typedef int (*ZEMRemoteProcessGenerator)(const char* executable, const char* arg
 ZEM_API ZEMErrorCode_ ZEMSetRemoteProcessGenerator(ZEMRemoteProcessGenerator generator);
 /* Processes started from now on add their log lines to ZemExternal.log in this folder. */
 ZEM_API ZEMErrorCode_ ZEMSetRemoteCalcLogDir(const char* dir);
-/* Those that crash leave a file in this folder that says where. Needs the key
- * "enable_gen_remote_dump_file" to be "1". */
+/* Those that crash leave a file in this folder that says where. Does nothing unless the key
+ * "enable_gen_remote_dump_file" is "1" already. */
 ZEM_API void ZEMSetRemoteCalcDumpFileDir(const char* dir);
 /* Ends all such processes, before the host's own ends; those that hang take 3 seconds together.
  * Their engines can then only be destroyed; new ones work again. */

@@ -112,7 +112,8 @@ class ZEM_API ZEMNet : public std::enable_shared_from_this<ZEMNet> {
                            const std::shared_ptr<ZEMModelDesc>& model_desc);
   ZEMErrorCode_ LoadWeights(ZEMNetParse& reader, const std::string& bin_file);
   ZEMErrorCode_ LoadHyperParams(ZEMNetParse& reader);
-  // Gives every blob its tensor index, in the order of the names.
+  // Gives every blob its tensor index, in the order of the names, and lets layers compute in their
+  // inputs' type.
   ZEMErrorCode_ IndexBlobs(const Names& output_names);
   bool IsBlob(int tensor_index) const {
     return tensor_index >= 0 && static_cast<size_t>(tensor_index) < blobs_.size();

@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <cstdint>
 
-// The kernels behind the convolutions of mode 26. A C4 vector is the 4 channels of one pixel in one
-// block. Steps and strides count floats unless they are said to be bytes; nothing has to be
-// aligned.
+// Kernels for blocks of 4 channels. Mode 26 computes its convolutions with half of them; nothing in
+// the library calls the others. A C4 vector is the 4 channels of one pixel in one block. Steps and
+// strides count floats unless they are said to be bytes; nothing has to be aligned.
 namespace zem {
 
 // The words of a packed product's `parameter`.
