@@ -60,9 +60,10 @@ void CopyFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to
   CopyChannels(dim, to, to_layout, from, from_layout);
 }
 
-// Whether the kernels for pictures of bytes turn them into this layout and back.
+// Whether the kernels for pictures of bytes turn them into this layout and back, faster than value
+// by value: each row is a call.
 bool HasPictureKernels(const ZEMBlobDimension_& dim, const ZEMBuffLayout& layout) {
-  return dim.c >= 1 && dim.c <= 4 && layout.lanes == 1;
+  return dim.c >= 1 && dim.c <= 4 && dim.w >= 8 && layout.lanes == 1;
 }
 
 void BytesToFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to_layout,

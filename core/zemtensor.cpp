@@ -161,7 +161,7 @@ ZEMErrorCode_ ZEMTensor::SyncFromCustomBuff(std::shared_ptr<ZEMRTResource> resou
   }
   const ZEMErrorCode_ code = Find(type)->SyncFromCustomBuff(custom_type, data);
   if (code == ZEM_NOT_SUPPORTED)
-    ZEM_LOG(kLogError, kTag, "the blob takes no input_data_type:%d", custom_type);
+    ZEM_LOG(kLogError, kTag, "input_data_type:%d doesn't suit the blob", custom_type);
   if (code != ZEM_OK) {
     ZEM_LOG(kLogError, kTag, "sync from custom buff failed, ret:%d", code);
     return code;
@@ -175,15 +175,18 @@ ZEMErrorCode_ ZEMTensor::SyncToCustomBuff(std::shared_ptr<ZEMRTResource>, ZEMDat
     ZEM_LOG(kLogError, kTag, "no valid data exist");
     return ZEM_NO_DATA;
   }
+  ZEMErrorCode_ code = ZEM_NOT_SUPPORTED;
   for (int type = 0; type < kDataTypeCount; ++type) {
     ZEMBuff* buff = buffs_[type].get();
     if (buff && IsDataTypeValid(static_cast<ZEMDataType_>(type)) &&
         buff->IsSupportCustomType(custom_type)) {
-      return buff->SyncToCustomBuff(custom_type, data);
+      code = buff->SyncToCustomBuff(custom_type, data);
+      break;
     }
   }
-  ZEM_LOG(kLogError, kTag, "the blob gives no output_data_type:%d", custom_type);
-  return ZEM_NOT_SUPPORTED;
+  if (code == ZEM_NOT_SUPPORTED)
+    ZEM_LOG(kLogError, kTag, "output_data_type:%d doesn't suit the blob", custom_type);
+  return code;
 }
 
 ZEMErrorCode_ ZEMTensor::FillWithZeros(const ZEMTensor& written, uint8_t zero_point) {

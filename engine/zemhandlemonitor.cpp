@@ -29,24 +29,29 @@ std::set<uint64_t>* ZEMHandleMonitor::LiveHandles(int type, uint64_t handle) {
   return nullptr;
 }
 
+// Requests ask for their handles: they mustn't wait for the host's log.
 void ZEMHandleMonitor::Register(int type, void* handle) {
   ZEMHandleMonitor& monitor = Instance();
   const auto number = reinterpret_cast<unsigned long long>(handle);
-  std::lock_guard lock(monitor.mutex_);
-  std::set<uint64_t>* live = monitor.LiveHandles(type, number);
-  if (!live) return;
+  {
+    std::lock_guard lock(monitor.mutex_);
+    std::set<uint64_t>* live = monitor.LiveHandles(type, number);
+    if (!live) return;
+    live->insert(number);
+  }
   ZEM_LOG(kLogInfo, kTag, "regist handle,type:%d handle:%llu", type, number);
-  live->insert(number);
 }
 
 void ZEMHandleMonitor::Unregister(int type, void* handle) {
   ZEMHandleMonitor& monitor = Instance();
   const auto number = reinterpret_cast<unsigned long long>(handle);
-  std::lock_guard lock(monitor.mutex_);
-  std::set<uint64_t>* live = monitor.LiveHandles(type, number);
-  if (!live) return;
+  {
+    std::lock_guard lock(monitor.mutex_);
+    std::set<uint64_t>* live = monitor.LiveHandles(type, number);
+    if (!live) return;
+    live->erase(number);
+  }
   ZEM_LOG(kLogInfo, kTag, "unregist handle, type:%d handle:%llu", type, number);
-  live->erase(number);
 }
 
 bool ZEMHandleMonitor::IsValid(int type, void* handle) {

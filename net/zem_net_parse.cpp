@@ -96,7 +96,7 @@ ZEMErrorCode_ ZEMTextNetParse::ParseParam(std::istream& desc, Layers& layers) {
     std::vector<std::string> fields;
     SplitString(line, " ", fields);
     if (fields.size() < 2) {
-      ZEM_LOG(kLogError, kTag, "line %d is no layer", i);
+      ZEM_LOG(kLogError, kTag, "line %d is no layer", i + 1);
       return ZEM_PARAM_FAILED;
     }
     const std::shared_ptr<ZEMLayer> layer = NewLayer(fields[0], fields[1]);

@@ -131,11 +131,14 @@ void DequantiseInputs(const QuantFormat& format, ZEMLayer& layer, int& number, L
     const Layer producer = FirstProducer(layers, input, format.computes_in);
     if (!producer) continue;
     const std::string dequantised = format.FreeName(input + format.dequant.suffix);
-    if (!FirstProducer(layers, dequantised)) {
-      InsertBehind(
-          layers, producer,
-          format.Make(format.to_fp32, format.dequant, number, input, dequantised, *producer));
-    }
+    // Only the node that stands first runs: the one for an earlier reader gives way.
+    std::erase_if(layers, [&](const Layer& other) {
+      return other->layer_type() == ConversionTypeName(format.to_fp32) &&
+             other->IsProducor(dequantised);
+    });
+    InsertBehind(
+        layers, producer,
+        format.Make(format.to_fp32, format.dequant, number, input, dequantised, *producer));
     input = dequantised;
   }
   layer.set_input_blobs(inputs);

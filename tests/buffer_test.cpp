@@ -55,7 +55,7 @@ void CheckExchange(ZEMDataType_ type, ZEMDataType_ host_type, bool in, bool out)
   constexpr int kGuard = 16;
   const HostElement junk = 77;
   for (int c : {1, 2, 3, 4, 5, 17}) {
-    for (int w : {1, 5, 8}) {
+    for (int w : {1, 5, 8, 11}) {
       SCOPED_TRACE(testing::Message()
                    << "type " << type << " host type " << host_type << " c " << c << " w " << w);
       const bool colours_only = type == ZEM_FP32_NC4HW4 && host_type == ZEM_UINT8_IMAGE;

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <stdexcept>
 #include <thread>
 
@@ -288,9 +290,9 @@ TEST(Engine, ADataTypeThatTheHostForgetsIsNamed) {
   const LogLines log;
   std::vector<Blob> outputs;
   EXPECT_EQ(ZEM_NOT_SUPPORTED, RunNet(no_input, {{1, 1, 1, 1, {7}}}, outputs));
-  EXPECT_TRUE(log.Has("takes no input_data_type:0"));
+  EXPECT_TRUE(log.Has("input_data_type:0 doesn't suit"));
   EXPECT_EQ(ZEM_NOT_SUPPORTED, RunNet(no_output, {{1, 1, 1, 1, {7}}}, outputs));
-  EXPECT_TRUE(log.Has("gives no output_data_type:0"));
+  EXPECT_TRUE(log.Has("output_data_type:0 doesn't suit"));
 }
 
 // Each buffer is as large as its own size says.
@@ -378,6 +380,33 @@ TEST(Engine, ExceptionAtLoadLeavesNoEngine) {
   EXPECT_EQ(nullptr, engine.handle());
   EXPECT_TRUE(log.Has("exception:a bad day"));
   EXPECT_TRUE(log.Has("unregist handle, type:1"));
+}
+
+TEST(Engine, RequestsDoNotWaitWhileOthersLog) {
+  const Net net = {"Input i 0 1 x\nReLU r 1 1 x y 0\n", {"x"}, {"y"}};
+  const Blob one = {1, 1, 1, 1, {1}};
+  const Context ctx, other;
+  Engine engine(ctx, net, {one});
+  std::vector<Blob> outputs;
+  ASSERT_EQ(ZEM_OK, engine.Run({one}, outputs));  // the first one logs
+  static int in_time;
+  static void* handle;
+  in_time = 0;
+  handle = engine.handle();
+  const ZEMLogFuncSimple previous = ZEMGetLogFuncSimple();
+  ZEMSetLogFuncSimple([](int, const char* line) {
+    if (!std::strstr(line, "regist handle")) return;
+    static std::future<void> request;
+    request = std::async(std::launch::async, [] {
+      float value = 1;
+      void* data = &value;
+      ZEMModelEngineDoProcess(handle, &data, &data);
+    });
+    in_time += request.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+  });
+  { const Engine second(other, net, {one}); }
+  ZEMSetLogFuncSimple(previous);
+  EXPECT_EQ(2, in_time);  // when it comes and when it goes
 }
 
 // 16 TiB for one blob: no machine has them, and the engine must live with it.

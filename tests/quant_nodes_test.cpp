@@ -87,7 +87,7 @@ TEST(QuantNodes, StandWhereInt8AndFp32Meet) {
        "Fp32 e 1 1 b e\n",
        {"a", "c", "a", "none"},
        {"Int8 a: a0 > a_fordequant", "Dequant Dequant_0: a_fordequant > a",
-        "Int8 b: a_fordequant a_fordequant > b", "Dequant Dequant_0: b > b_dequant",
+        "Int8 b: a_fordequant a_fordequant > b", "Dequant Dequant_1: b > b_dequant",
         "Fp32 c: a > c", "Fp32 d: b_dequant > d", "Fp32 e: b_dequant > e"}},
   };
   for (const auto& c : cases) {
