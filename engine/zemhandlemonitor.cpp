@@ -29,26 +29,25 @@ std::set<uint64_t>* ZEMHandleMonitor::LiveHandles(int type, uint64_t handle) {
   return nullptr;
 }
 
-// Requests ask for their handles: they mustn't wait for the host's log.
+// Requests ask for their handles: they mustn't wait for the host's log. When that throws there is
+// no object, so its handle isn't live yet.
 void ZEMHandleMonitor::Register(int type, void* handle) {
   ZEMHandleMonitor& monitor = Instance();
   const auto number = reinterpret_cast<unsigned long long>(handle);
-  {
-    std::lock_guard lock(monitor.mutex_);
-    std::set<uint64_t>* live = monitor.LiveHandles(type, number);
-    if (!live) return;
-    live->insert(number);
-  }
+  std::set<uint64_t>* live = monitor.LiveHandles(type, number);
+  if (!live) return;
   ZEM_LOG(kLogInfo, kTag, "regist handle,type:%d handle:%llu", type, number);
+  std::lock_guard lock(monitor.mutex_);
+  live->insert(number);
 }
 
 void ZEMHandleMonitor::Unregister(int type, void* handle) {
   ZEMHandleMonitor& monitor = Instance();
   const auto number = reinterpret_cast<unsigned long long>(handle);
+  std::set<uint64_t>* live = monitor.LiveHandles(type, number);
+  if (!live) return;
   {
     std::lock_guard lock(monitor.mutex_);
-    std::set<uint64_t>* live = monitor.LiveHandles(type, number);
-    if (!live) return;
     live->erase(number);
   }
   ZEM_LOG(kLogInfo, kTag, "unregist handle, type:%d handle:%llu", type, number);

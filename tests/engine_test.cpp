@@ -14,6 +14,7 @@
 #include "tests/net_harness.h"
 #include "tests/test_support.h"
 #include "zem/core/zempublicfunc.h"
+#include "zem/engine/zemhandlemonitor.h"
 #include "zem/engine/zemmodelengineimpl.h"
 
 namespace zem::test {
@@ -407,6 +408,15 @@ TEST(Engine, RequestsDoNotWaitWhileOthersLog) {
   { const Engine second(other, net, {one}); }
   ZEMSetLogFuncSimple(previous);
   EXPECT_EQ(2, in_time);  // when it comes and when it goes
+}
+
+TEST(Engine, AHandleWhoseLogLineThrowsIsNotLive) {
+  int object;
+  const ZEMLogFuncSimple previous = ZEMGetLogFuncSimple();
+  ZEMSetLogFuncSimple([](int, const char*) { throw std::runtime_error("the disk is full"); });
+  EXPECT_ANY_THROW(ZEMHandleMonitor::Register(ZEM_HANDLE_ENGINE, &object));
+  ZEMSetLogFuncSimple(previous);
+  EXPECT_FALSE(ZEMHandleMonitor::IsValid(ZEM_HANDLE_ENGINE, &object));
 }
 
 // 16 TiB for one blob: no machine has them, and the engine must live with it.
