@@ -1,7 +1,5 @@
 #include "core/packing_kernels.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cstring>
 
@@ -105,10 +103,8 @@ void PlanesToBytes(const float* planes, int64_t plane, int channels, uint8_t* pi
     for (int k = 0; k < 4; ++k) std::memcpy(pixels + (i + k) * channels, &words[k], 4);
   }
   for (int64_t i = in_words; i < pixel_count; ++i) {
-    for (int ch = 0; ch < channels; ++ch) {
-      const __m128 value = _mm_load_ss(planes + ch * plane + i);
-      pixels[i * channels + ch] = static_cast<uint8_t>(_mm_cvttss_si32(value));
-    }
+    for (int ch = 0; ch < channels; ++ch)
+      pixels[i * channels + ch] = ToByte(planes[ch * plane + i]);
   }
 }
 

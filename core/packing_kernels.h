@@ -1,5 +1,7 @@
 #pragma once
 
+#include <emmintrin.h>
+
 #include <cstdint>
 
 #include "zem_core.h"
@@ -19,8 +21,11 @@ void PackRow(const float* planes, int64_t plane, int channels, float* pixels, in
              int64_t pixel_count);
 void UnpackRow(const float* pixels, int lanes, float* planes, int64_t plane, int channels,
                int64_t pixel_count);
-// A row of pixels of 1 to 4 bytes to and from planes, which lie `plane` floats apart. Fractions are
-// cut and low bytes kept, without clamping; what doesn't fit 32 bits gives 0.
+// Cuts the fraction and keeps the low byte, without clamping. What doesn't fit 32 bits gives 0.
+inline uint8_t ToByte(float value) {
+  return static_cast<uint8_t>(_mm_cvttss_si32(_mm_set_ss(value)));
+}
+// A row of pixels of 1 to 4 bytes to and from planes, which lie `plane` floats apart.
 void BytesToPlanes(const uint8_t* pixels, int channels, float* planes, int64_t plane,
                    int64_t pixel_count);
 void PlanesToBytes(const float* planes, int64_t plane, int channels, uint8_t* pixels,

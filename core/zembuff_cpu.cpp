@@ -1,7 +1,6 @@
 #include "zem/core/zembuff_cpu.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/bands.h"
 #include "core/channel_copy.h"
@@ -12,12 +11,6 @@
 
 namespace zem {
 namespace {
-
-// Cuts the fraction and keeps the low byte, without clamping. What doesn't fit 32 bits gives 0, as
-// the processor's own conversion does.
-uint8_t ToByte(float value) {
-  return std::fabs(value) < 2147483648.0f ? static_cast<uint8_t>(static_cast<int32_t>(value)) : 0;
-}
 
 // The part of a buffer's dimensions that a packed host array has. An image beside channel groups
 // has only the colours of the first one.

@@ -315,8 +315,8 @@ ZEM_API ZEMErrorCode_ ZEMModelEngineGetBlobDimension(void* engine, const char* n
 ZEM_API ZEMErrorCode_ ZEMModelEngineSetDynamicBlobDimension(void* engine, const char** names,
                                                             ZEMBlobDimension_* dimensions,
                                                             int* values, int count);
-/* Hands a text to the layer of that name; 2 when there is none. With use_remote_calc: 10001, and 18
- * for a text that isn't JSON. */
+/* Hands a text to the layer of that name; 2 when there is none. With use_remote_calc that answers
+ * 10001, and a text that isn't JSON 18. */
 ZEM_API ZEMErrorCode_ ZEMModelEngineConfig(void* engine, const char* layer_name,
                                            const char* content);
 /* Starts a new stream: hidden states, cached borders and stored frames begin as new. Until then a

@@ -394,7 +394,7 @@ TEST(Engine, RequestsDoNotWaitWhileOthersLog) {
   static void* handle;
   in_time = 0;
   handle = engine.handle();
-  const ZEMLogFuncSimple previous = ZEMGetLogFuncSimple();
+  const LogLines restores_the_log;
   ZEMSetLogFuncSimple([](int, const char* line) {
     if (!std::strstr(line, "regist handle")) return;
     static std::future<void> request;
@@ -406,16 +406,14 @@ TEST(Engine, RequestsDoNotWaitWhileOthersLog) {
     in_time += request.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
   });
   { const Engine second(other, net, {one}); }
-  ZEMSetLogFuncSimple(previous);
   EXPECT_EQ(2, in_time);  // when it comes and when it goes
 }
 
 TEST(Engine, AHandleWhoseLogLineThrowsIsNotLive) {
   int object;
-  const ZEMLogFuncSimple previous = ZEMGetLogFuncSimple();
+  const LogLines restores_the_log;
   ZEMSetLogFuncSimple([](int, const char*) { throw std::runtime_error("the disk is full"); });
   EXPECT_ANY_THROW(ZEMHandleMonitor::Register(ZEM_HANDLE_ENGINE, &object));
-  ZEMSetLogFuncSimple(previous);
   EXPECT_FALSE(ZEMHandleMonitor::IsValid(ZEM_HANDLE_ENGINE, &object));
 }
 
