@@ -25,7 +25,7 @@ void UnpackRow(const float* pixels, int lanes, float* planes, int64_t plane, int
 inline uint8_t ToByte(float value) {
   return static_cast<uint8_t>(_mm_cvttss_si32(_mm_set_ss(value)));
 }
-// A row of pixels of 1 to 4 bytes to and from planes, which lie `plane` floats apart.
+// Pixels of 1 to 4 bytes to and from planes, which lie `plane` floats apart.
 void BytesToPlanes(const uint8_t* pixels, int channels, float* planes, int64_t plane,
                    int64_t pixel_count);
 void PlanesToBytes(const float* planes, int64_t plane, int channels, uint8_t* pixels,

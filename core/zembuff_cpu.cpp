@@ -54,9 +54,21 @@ void CopyFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to
 }
 
 // Whether the kernels for pictures of bytes turn them into this layout and back, faster than value
-// by value: each row is a call.
+// by value.
 bool HasPictureKernels(const ZEMBlobDimension_& dim, const ZEMBuffLayout& layout) {
   return dim.c >= 1 && dim.c <= 4 && dim.w >= 8 && layout.lanes == 1;
+}
+
+// What they turn in one call: a row, or a whole image where the planes' rows lie back to back, as
+// those of the bytes always do.
+struct Runs {
+  int count;
+  int64_t pixels;
+};
+
+Runs RunsOf(const ZEMBlobDimension_& dim, const ZEMBuffLayout& planes) {
+  if (planes.row == dim.w) return {1, int64_t{dim.h} * dim.w};
+  return {dim.h, dim.w};
 }
 
 void BytesToFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout& to_layout,
@@ -65,10 +77,16 @@ void BytesToFloats(const ZEMBlobDimension_& dim, float* to, const ZEMBuffLayout&
     return CopyChannels(dim, to, to_layout, from, from_layout,
                         [](uint8_t value) { return static_cast<float>(value); });
   }
+  const Runs runs = RunsOf(dim, to_layout);
   for (int b = 0; b < dim.n; ++b) {
-    for (int y = 0; y < dim.h; ++y) {
-      BytesToPlanes(from + from_layout.Offset(b, 0, y, 0), dim.c, to + to_layout.Offset(b, 0, y, 0),
-                    to_layout.group, dim.w);
+    for (int y = 0; y < runs.count; ++y) {
+      const uint8_t* pixels = from + from_layout.Offset(b, 0, y, 0);
+      float* planes = to + to_layout.Offset(b, 0, y, 0);
+      if (dim.c == 1) {  // the compiler does it better
+        std::copy_n(pixels, runs.pixels, planes);
+      } else {
+        BytesToPlanes(pixels, dim.c, planes, to_layout.group, runs.pixels);
+      }
     }
   }
 }
@@ -78,10 +96,11 @@ void FloatsToBytes(const ZEMBlobDimension_& dim, uint8_t* to, const ZEMBuffLayou
   if (!HasPictureKernels(dim, from_layout)) {
     return CopyChannels(dim, to, to_layout, from, from_layout, ToByte);
   }
+  const Runs runs = RunsOf(dim, from_layout);
   for (int b = 0; b < dim.n; ++b) {
-    for (int y = 0; y < dim.h; ++y) {
+    for (int y = 0; y < runs.count; ++y) {
       PlanesToBytes(from + from_layout.Offset(b, 0, y, 0), from_layout.group, dim.c,
-                    to + to_layout.Offset(b, 0, y, 0), dim.w);
+                    to + to_layout.Offset(b, 0, y, 0), runs.pixels);
     }
   }
 }

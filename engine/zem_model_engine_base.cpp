@@ -55,6 +55,16 @@ ZEMRunningMode_ ResolveRunningMode(ZEMRunningMode_ mode, ZEMContextInterface* ct
 
 bool AllowsInplace(ZEMRunningMode_ mode) { return !(GetModeRow(mode).classes & kModeNeverInplace); }
 
+// A host that forgets these gets ZEM_OK from every request, yet no data.
+void WarnOfEmptyRequests(const ZEMModelEngineParamInner& param) {
+  if (param.output_blobs.empty())
+    ZEM_LOG(kLogWarning, kTag, "output_count:0, requests give nothing");
+  for (size_t i = 0; i < param.input_dim.size(); ++i) {
+    if (param.input_dim[i].n == 0)
+      ZEM_LOG(kLogWarning, kTag, "the input %s is empty: its n is 0", param.input_blobs[i].c_str());
+  }
+}
+
 }  // namespace
 
 bool HasBlobLists(const ZEMModelEngineParam_& param) {
@@ -151,6 +161,7 @@ ZEMErrorCode_ ZEMModelEngine::Initialize(ZEMModelEngineParam_* param) {
             init_param ? init_param->type : -1);
     return ZEM_INVALID_ARGUMENT;
   }
+  WarnOfEmptyRequests(inner);
   inner.may_share_net = !param->disable_net_cache;
   ZEM_LOG(kLogDebug, kTag, "the runningmode [%d],%s", inner.running_mode, inner.param_file.c_str());
   return ZEM_OK;

@@ -31,6 +31,11 @@ static void check(const char* what, ZEMErrorCode_ code) {
   first_error[0] = 0;
 }
 
+static void refuse(const char* path) {
+  fprintf(stderr, "%s isn't there, or is no PPM picture (P6) with values up to 255\n", path);
+  exit(1);
+}
+
 static Picture new_picture(int width, int height) {
   Picture picture = {width, height, malloc((size_t)width * height * 3)};
   if (!picture.pixels) fail("making a picture", 1);
@@ -50,13 +55,13 @@ static int read_number(FILE* file) {
 
 static Picture read_picture(const char* path) {
   FILE* file = fopen(path, "rb");
-  if (!file || getc(file) != 'P' || getc(file) != '6') fail(path, 1);
+  if (!file || getc(file) != 'P' || getc(file) != '6') refuse(path);
   const int width = read_number(file);
   const int height = read_number(file);
-  if (width < 1 || height < 1 || read_number(file) != 255) fail(path, 1);
+  if (width < 1 || height < 1 || read_number(file) != 255) refuse(path);
   const Picture picture = new_picture(width, height);
   if (fread(picture.pixels, 3, (size_t)width * height, file) != (size_t)width * height) {
-    fail(path, 1);
+    refuse(path);
   }
   fclose(file);
   return picture;

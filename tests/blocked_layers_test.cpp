@@ -457,14 +457,14 @@ class Witness : public ZEMLayer {
 };
 
 TEST_P(Blocked, MakesNoPlanesBetweenAConvolutionAndWhatFollows) {
-  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestWitness",
+  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestInputTypes",
                                                    [] { return std::make_shared<Witness>(); });
   Net net = {R"(Input i 0 1 in
 Convolution c 1 1 in a 5 3 1 1 1 1 135
 ReLU r 1 1 a b 0
 Pooling p 1 1 b c 0 2 2 0 0
 NearestUnsampling u 1 1 c d 2
-TestWitness w 1 1 d out)",
+TestInputTypes w 1 1 d out)",
              {"in"},
              {"out"},
              Conv{3, 5, 3}.Weights(),
@@ -484,14 +484,14 @@ TestWitness w 1 1 d out)",
 
 // An average of blocks has other bits than one of planes.
 TEST_P(Blocked, MakesNoBlocksBetweenPlanesUnlessAnAverageFollows) {
-  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestWitness",
+  ZEMLayerRegistry::ShareRegistry()->RegisterLayer(ZEMRUNNINGMODE_C, "TestInputTypes",
                                                    [] { return std::make_shared<Witness>(); });
   for (const bool average : {false, true}) {
     const Net net = {R"(Input i 0 1 in
 Eltwise e 2 1 in in a 1 0
 Concat c 2 1 a in b
 Bilinearupsampling u 1 1 b d 2
-TestWitness w 1 1 d e
+TestInputTypes w 1 1 d e
 Pooling p 1 1 e out )" + std::to_string(average) +
                          " 2 2 0 0",
                      {"in"},

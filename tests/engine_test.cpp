@@ -296,6 +296,18 @@ TEST(Engine, ADataTypeThatTheHostForgetsIsNamed) {
   EXPECT_TRUE(log.Has("output_data_type:0 doesn't suit"));
 }
 
+TEST(Engine, AnEngineThatCannotGiveAnythingIsAnnounced) {
+  const std::string text = "Input a 0 1 x\nReLU b 1 1 x y 0\n";
+  const LogLines log;
+  std::vector<Blob> outputs;
+  EXPECT_EQ(ZEM_OK, RunNet({text, {"x"}, {"y"}}, {{1, 1, 1, 1, {7}}}, outputs));
+  EXPECT_FALSE(log.Has("give nothing") || log.Has("is empty"));
+  EXPECT_EQ(ZEM_OK, RunNet({text, {"x"}, {}}, {{1, 1, 1, 1, {7}}}, outputs));
+  EXPECT_TRUE(log.Has("output_count:0, requests give nothing"));
+  EXPECT_EQ(ZEM_OK, RunNet({text, {"x"}, {"y"}}, {{0, 1, 1, 1, {7}}}, outputs));
+  EXPECT_TRUE(log.Has("the input x is empty: its n is 0"));
+}
+
 // Each buffer is as large as its own size says.
 TEST(Engine, OfAnInputNamedTwiceTheLastCounts) {
   const Net net = {"Input i 0 1 in\nReLU r 1 1 in out 0\n", {"in", "in"}, {"out"}};

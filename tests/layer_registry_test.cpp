@@ -135,6 +135,7 @@ void ForEachRegisteredClass(Check check) {
   for (int mode = 0; mode < kUnknownRunningMode; ++mode) {
     for (const auto& [type, create] : ZEMLayerRegistry::ShareRegistry()->GetLayerCreatorMap(
              static_cast<ZEMRunningMode_>(mode))) {
+      if (type.starts_with("Test")) continue;  // another test's
       SCOPED_TRACE(type + " in running mode " + std::to_string(mode));
       check(type, *create());
     }

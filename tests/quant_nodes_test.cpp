@@ -231,22 +231,22 @@ struct ScaleProbe : Int8Layer {
 };
 
 TEST(QuantNodes, HandScalesFromProducersToInt8Layers) {
-  RegisterLayerCreator(ZEMRUNNINGMODE_C_INT8, Creator<ScaleProbe>(1, 1), "ScaleProbe");
+  RegisterLayerCreator(ZEMRUNNINGMODE_C_INT8, Creator<ScaleProbe>(1, 1), "TestScales");
   RegisterLayerCreator(ZEMRUNNINGMODE_C, Creator<ZEMLayer>(1, 1), "Fp32Probe");
   const test::Net net{.text =
                           "Input in 0 1 x\n"
-                          "ScaleProbe first 1 1 x a\n"
+                          "TestScales first 1 1 x a\n"
                           "Fp32Probe middle 1 2 a r s\n"
-                          "ScaleProbe last 3 1 s a r b\n",
+                          "TestScales last 3 1 s a r b\n",
                       .inputs = {"x"},
                       .outputs = {"b"},
                       .weights = "-",
                       .mode = ZEMRUNNINGMODE_C_INT8,
                       .table = R"({"quant_table": [
                           {"layer_type": "Input", "output_scale": [2]},
-                          {"layer_type": "ScaleProbe", "output_scale": [3]},
+                          {"layer_type": "TestScales", "output_scale": [3]},
                           {"layer_type": "Fp32Probe", "output_scale": [4, 5]},
-                          {"layer_type": "ScaleProbe", "output_scale": [6]}]})"};
+                          {"layer_type": "TestScales", "output_scale": [6]}]})"};
   const test::Context ctx;
   const test::Engine engine(ctx, net, {test::Noise(1, 1, 2, 2)});
   EXPECT_THAT(ScaleProbe::scales()["first"], ElementsAre(2));

@@ -95,6 +95,7 @@ TEST_F(Scripts, EveryCommandAnswers) {
   };
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(expected, Ask(arguments)) << arguments;
   EXPECT_TRUE(log_.Has("unknown cmd type:kLuaCmdNobodyKnows"));
+  Ask("'kLuaCmdSetRemoteProcCreateTimeout', 0");  // the default again
   platform::SetAdaptersForTest(std::nullopt);
   GetGlobalInstance()->user_identifier().clear();
 }
