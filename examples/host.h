@@ -32,7 +32,8 @@ static void check(const char* what, ZEMErrorCode_ code) {
 }
 
 static void refuse(const char* path) {
-  fprintf(stderr, "%s isn't there, or is no PPM picture (P6) with values up to 255\n", path);
+  fprintf(stderr, "%s isn't there, or is no whole PPM picture (P6, 255 as its largest value)\n",
+          path);
   exit(1);
 }
 
