@@ -59,7 +59,7 @@ void ForFours(int channels, int64_t pixel_count, Work work) {
 }
 
 // How many pixels may be read or written as words, four at a time. A word also covers bytes of the
-// pixels behind its own, which must lie in the row; written in order, they overwrite them.
+// pixels behind its own, which must be among these; written in order, they overwrite them.
 int64_t PixelsInWords(int channels, int64_t pixel_count) {
   const int64_t behind = (4 - 1) / channels;
   return std::max<int64_t>(pixel_count - behind, 0) / 4 * 4;
