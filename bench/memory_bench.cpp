@@ -56,8 +56,12 @@ double PeerPeak(const ConvNet& net) {
 void MeasurePeaks(benchmark::State& state, const ConvNet& net) {
   ConvNet tiny = ConvNets()[0];
   tiny.input.h = tiny.input.w = 8;
-  for (const auto mode : {ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32})
+  for (const auto mode : {ZEMRUNNINGMODE_AVX, ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32}) {
+    int supported = 0;
+    ZEMIsSupportModelRunningMode(mode, &supported);
+    if (!supported) continue;
     state.counters["mode_" + std::to_string(mode)] = OwnPeak(net, mode) - OwnPeak(tiny, mode);
+  }
   if (OnnxRuntime::IsThere()) state.counters["peer"] = PeerPeak(net) - PeerPeak(tiny);
   for (auto _ : state) continue;  // there is nothing to time
 }

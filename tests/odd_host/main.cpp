@@ -182,17 +182,24 @@ int RunOutOfMemory(Session session, Session::Kind kind, ZEMRunningMode_ mode = Z
   }
 }
 
-// In all of them layers keep something from frame to frame.
-constexpr ZEMRunningMode_ kModes[] = {ZEMRUNNINGMODE_C,
-                                      ZEMRUNNINGMODE_AVX,
-                                      ZEMRUNNINGMODE_C_INT8,
-                                      ZEMRUNNINGMODE_AVX2_INT8,
-                                      ZEMRUNNINGMODE_AVX_NC4HW4,
-                                      ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
-                                      ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32};
+// Those of this processor. In all of them layers keep something from frame to frame.
+std::vector<ZEMRunningMode_> Modes() {
+  std::vector<ZEMRunningMode_> modes = {ZEMRUNNINGMODE_C,
+                                        ZEMRUNNINGMODE_AVX,
+                                        ZEMRUNNINGMODE_C_INT8,
+                                        ZEMRUNNINGMODE_AVX2_INT8,
+                                        ZEMRUNNINGMODE_AVX_NC4HW4,
+                                        ZEMRUNNINGMODE_FMA_NC8HWC8_FP32,
+                                        ZEMRUNNINGMODE_AVX512F_NC16HWC16_FP32};
+  std::erase_if(modes, [](ZEMRunningMode_ mode) {
+    int supported = 0;
+    return ZEMIsSupportModelRunningMode(mode, &supported) != ZEM_OK || !supported;
+  });
+  return modes;
+}
 
 int GrowOutOfMemory(const std::string& folder) {
-  for (const ZEMRunningMode_ mode : kModes) {
+  for (const ZEMRunningMode_ mode : Modes()) {
     const GrowingSession session(folder, mode);
     session.Run();
     ForgetPlaces();
@@ -207,7 +214,7 @@ int GrowOutOfMemory(const std::string& folder) {
 // The host's errors in calculations are fatal, and its numbers round up.
 int CalculateOddly(const std::string& folder) {
   constexpr int kFatal = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
-  for (const ZEMRunningMode_ mode : kModes) {
+  for (const ZEMRunningMode_ mode : Modes()) {
     const GrowingSession session(folder, mode);
     session.Run();
     std::fesetround(FE_UPWARD);
@@ -251,7 +258,7 @@ int WorkOnASmallStack(const std::string& folder) {
   pthread_attr_init(&attributes);
   pthread_attr_setstacksize(&attributes, 64 << 10);
   pthread_attr_setguardsize(&attributes, kMegabyte);  // which no large array gets over
-  for (const ZEMRunningMode_ mode : kModes) {
+  for (const ZEMRunningMode_ mode : Modes()) {
     GrowingSession session(folder, mode);
     const auto run = [](void* session) -> void* {
       static_cast<GrowingSession*>(session)->Run();
