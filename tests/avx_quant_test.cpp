@@ -31,17 +31,22 @@ struct Expected {
   Blob output;
 };
 
-// One context for all, so that a net meets other instructions than those that it was packed for.
+void ExpectOutputs(const Context& ctx, const std::vector<Expected>& cases, ZEMRunningMode_ mode,
+                   const char* name) {
+  for (const Expected& c : cases) {
+    SCOPED_TRACE(c.row.type + " " + c.row.params + c.row.json + ", " + name);
+    std::vector<Blob> outputs;
+    ASSERT_EQ(ZEM_OK, Engine(ctx, NetOf(c.row, mode), c.row.inputs).Run(c.row.inputs, outputs));
+    ExpectBlob(c.output, outputs[0], 0);
+  }
+}
+
 void ExpectWithEachVectorType(const std::vector<Expected>& cases, ZEMRunningMode_ mode) {
+  // One context for all, so that a net meets other instructions than those that it was packed for.
   const Context ctx(3);
-  WithEachVectorType([&](const char* name) {
-    for (const Expected& c : cases) {
-      SCOPED_TRACE(c.row.type + " " + c.row.params + c.row.json + ", " + name);
-      std::vector<Blob> outputs;
-      ASSERT_EQ(ZEM_OK, Engine(ctx, NetOf(c.row, mode), c.row.inputs).Run(c.row.inputs, outputs));
-      ExpectBlob(c.output, outputs[0], 0);
-    }
-  });
+  WithEachVectorType([&](const char* name) { ExpectOutputs(ctx, cases, mode, name); });
+  const WithoutVnni no_dot_products;
+  ExpectOutputs(Context(3), cases, mode, "8 lanes, fused, no dot products");
 }
 
 // n, inputs, h, w, outputs; kernel, stride, pad and dilation, each down and across; groups.
@@ -66,7 +71,12 @@ TEST_F(AvxQuant, Int8AndInt8WeightsConvolutionsGiveTheBitsOfTheirPlainRoads) {
   std::vector<Expected> codes, floats;
   for (const Geometry& g : all) {
     const Blob input = g.Input(RandomCodes(g.n * g.inputs * g.h * g.w, -128, 1), 0.25);
-    const std::string weights = Bytes(RandomCodes(g.outputs * g.row(), -128, 2));
+    std::vector<int> places = RandomCodes(g.outputs * g.row(), -128, 2);
+    // Few stay large, others for each 16 outputs, so that pairs of bytes sometimes hold their sums.
+    for (size_t i = 0; i < places.size(); ++i) {
+      if ((i + i / (16 * g.row())) % 9 != 0) places[i] /= 2;
+    }
+    const std::string weights = Bytes(places);
     const std::vector<float> scales = Rising(g.outputs, 30 * std::sqrt(g.row()));
     LayerCase row = {"Convolution", "", {input}, {input}, "", g.Json()};
     row.weights = Word(0) + weights + Words(RandomCodes(g.outputs, 1000, 3));

@@ -16,6 +16,7 @@
 #include "layers/quant/codes.h"
 #include "layers/quant/convolution_steps.h"
 #include "zem/config/instruction_sets.h"
+#include "zem/config/zemdevinfo.h"
 #include "zem/layers/cpu/zemconvolution.h"
 #include "zem/layers/quant/zemlayer_int8.h"
 
@@ -244,7 +245,7 @@ bool ByteConvolution::Prepare(const Source& source) {
   const ByteConvKernels& kernels = BestKernels();
   const bool int8 = source.zero_point == kInt8;
   const bool depthwise = int8 && IsDepthwise(g, source.inputs, outputs);
-  if (!depthwise && (g.group != 1 || (int8 && !kernels.planes))) return false;
+  if (!depthwise && g.group != 1) return false;
   if (kernels_ == &kernels && output_scale_ == source.output_scale) return true;
 
   ByteConvolution made;
@@ -272,7 +273,7 @@ void ByteConvolution::PackPanels(const Source& source) {
   fours_ = (source.inputs + kByteStep - 1) / kByteStep;
   const int steps = fours_ * source.layer.kernel_h() * source.layer.kernel_w();
   const int64_t lanes = kernels_->lanes, padded = std::ssize(scales_);
-  const bool sorted = source.zero_point != kInt8;
+  const bool sorted = source.zero_point != kInt8 || kernels_->sorts_int8;
   weight_packed_.resize(padded * steps * kByteStep);
   std::vector<int> order(steps);
   for (int64_t first = 0; first < padded; first += kPanelsInTile * lanes) {
@@ -298,7 +299,7 @@ void ByteConvolution::PackPanels(const Source& source) {
 
 void ByteConvolution::FindFactors(const Source& source) {
   factors_.assign(scales_.size(), 0);
-  if (!kernels_->planes) return;
+  if (!ZEMDevInfo::IsSupportFMAInner()) return;  // the kernels fuse what they multiply by these
   const int64_t row = WeightsPerChannel(source.layer), outputs = source.layer.output_channel();
   for (int64_t o = 0; o < outputs; ++o) {
     int64_t largest = std::abs(int64_t{source.bias[o]});
@@ -349,8 +350,6 @@ ByteBlock ByteConvolution::BlockOf(const ZEMConvolution& layer, const ZEMBuffPro
   block.columns = out.w;
   return block;
 }
-
-bool ByteConvolution::takes_rows() const { return kernels_->planes; }
 
 const CodeRows* ByteConvolution::LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
                                            const ZEMBuffInt8Proxy& out,

@@ -112,7 +112,7 @@ void ZEMConvolutionINT8::ComputeCodes(ZEMRTResource& rt, const ZEMBuffInt8Proxy&
     tables = CodeTablesOf(*merging.behind[0], {out.n, out.c, out.h, out.w});
   merging.taken = tables != nullptr;
   // A single thread has all caches to itself, and is faster through whole planes.
-  const bool may_wait = merging.may_wait && default_thread_cnt_ > 1 && bytes_.takes_rows();
+  const bool may_wait = merging.may_wait && default_thread_cnt_ > 1;
   if (may_wait && merging.taken == std::ssize(merging.behind))
     merging.waiting = bytes_.LeaveRows(source(), in, out, tables, before);
   if (!merging.waiting) bytes_.Run(rt, source(), in, out, tables, before);

@@ -12,7 +12,7 @@
 namespace zem {
 
 inline constexpr int kByteStep = 4;
-inline constexpr int kPanelsInTile = 2;  // of uint8 layers: they take their steps in one order
+inline constexpr int kPanelsInTile = 2;  // that take sorted steps in one order
 
 // A rectangle of output pixels, with all channels. Strides are in bytes.
 struct ByteBlock {
@@ -20,9 +20,9 @@ struct ByteBlock {
   int64_t in_column;  // from a window to the next
   int64_t in_row;
   int steps;
-  const int64_t* offsets;  // of the steps in a window; for uint8 those of one tile after another
-  // uint8: so many of each tile's steps can't saturate, and go first. The others add their products
-  // in pairs, which are limited to 16 bits.
+  const int64_t* offsets;  // of the steps in a window; of sorted ones, one tile after another
+  // Of sorted steps, so many of each tile can't saturate, and go first. The others of uint8 add
+  // their products in pairs, which are limited to 16 bits; those of int8 give exact sums too.
   const int* exact;
   const int8_t* panels;
   const int32_t* bias;  // both are padded to whole panels
@@ -80,11 +80,12 @@ ZEM_ALWAYS_INLINE int64_t PlanesScratch(int64_t columns) { return (columns + 63)
 // All instances give the same codes. Scratch memory begins on a cache line.
 struct ByteConvKernels {
   int lanes;
+  bool sorts_int8;  // the steps of uint8 always are
   // uint8. A pixel's spare channels get the zero point.
   void (*pixels)(const ByteBlock& block);
   void (*depthwise)(const DepthwiseRows& job, uint8_t* scratch);
-  // Null without dot products, the rest. `join` makes a row of raised codes, four to a column, from
-  // the rows of four planes, for `columns` rounded up to 32.
+  // `join` makes a row of raised codes, four to a column, from the rows of four planes, for
+  // `columns` rounded up to 32.
   void (*join)(const int8_t* const* rows, int columns, uint8_t* to);
   // int8. It writes the rows' padding.
   void (*planes)(const ByteBlock& block, uint8_t* scratch);

@@ -167,7 +167,9 @@ template <class I, int P, int N>
                                  const uint8_t* window, uint8_t* codes, int64_t apart) {
   typename I::Ints sums[P][N];
   BeginSums<I>(block.bias + panels.first, sums);
-  AddSteps<I, false>(block, panels, window, 0, block.steps, sums);
+  int step = 0;
+  if constexpr (!I::kDot) AddSteps<I, true>(block, panels, window, 0, step = panels.exact, sums);
+  AddSteps<I, false>(block, panels, window, step, block.steps, sums);
 #pragma GCC unroll 4
   for (int n = 0; n < N; ++n) {
     const int first = panels.first + n * I::kLanes;
@@ -235,10 +237,12 @@ void FewPlanes(const ByteBlock& block) {
 
 template <class I>
 void Planes(const ByteBlock& block, uint8_t* scratch) {
+  static_assert(I::kDot || I::kPlanePanels <= kPanelsInTile);
   if (block.channels <= I::kLanes / 4 && block.in_column == kByteStep) return FewPlanes<I>(block);
   for (int first = 0; first < block.channels;) {
+    const int tile = I::kDot ? 0 : first / (kPanelsInTile * I::kLanes);
     const Panels panels = {first, block.panels + int64_t{first} * block.steps * kByteStep,
-                           block.offsets, block.steps};
+                           block.offsets + int64_t{tile} * block.steps, block.exact[tile]};
     const int left = (block.channels - first + I::kLanes - 1) / I::kLanes;
     // Two and two rather than three and one.
     const int count = left == 4 ? 2 : static_cast<int>(Min(left, I::kPlanePanels));
@@ -338,7 +342,8 @@ void Depthwise(const DepthwiseRows& job, uint8_t* scratch) {
 }
 
 template <class I>
-constexpr ByteConvKernels kWithDots = {I::kLanes, Pixels<I>, Depthwise<I>, I::Join, Planes<I>};
+constexpr ByteConvKernels kWithDots = {I::kLanes,    false,   Pixels<I>,
+                                       Depthwise<I>, I::Join, Planes<I>};
 
 }  // namespace
 }  // namespace zem

@@ -45,14 +45,12 @@ class ByteConvolution {
   // Both need a Prepare that has just answered true. The codes are those of PairConvolution, except
   // that uint8 layers add their products in pairs of 16 bits, and round halves to even. `tables`,
   // which may be null, map the codes of rows that have just been written. Unless `before` is null,
-  // the input isn't written yet, and the layer is one that takes_rows().
+  // the input isn't written yet.
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
            const ZEMBuffInt8Proxy& out, const std::vector<CodeTable>* tables,
            const CodeRows* before);
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffNhwc4UInt8Proxy& in,
            const ZEMBuffNhwc4UInt8Proxy& out, int32_t least_sum);
-  // Whether the present instructions let a 1x1 layer do without its input in memory.
-  bool takes_rows() const;
   // In place of an int8 run: null unless planes are convolved one by one, so that the next layer
   // can have any rows computed while it reads them.
   const CodeRows* LeaveRows(const Source& source, const ZEMBuffInt8Proxy& in,
