@@ -23,7 +23,7 @@ inline constexpr double kLeastWork = 60'000;
 // For layers that do little with each element, which count it once. It is about as long, so that
 // they share together with the layers between them.
 inline constexpr double kLeastLightWork = 2500;
-// For bands of a few rows, which mostly wait for each other's cache lines.
+// For fewer rows than threads, which mostly wait for each other's cache lines.
 inline constexpr double kLeastWorkInFewRows = 300'000;
 
 // The index-th of `parts` parts of a band, which begin at multiples of `step` from its start.

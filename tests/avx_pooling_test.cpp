@@ -72,10 +72,13 @@ TEST_F(AvxPooling, AgreesWithThePlainLayerAtEveryEdge) {
 }
 
 TEST_F(AvxPooling, GivesTheSameBitsInBands) {
-  for (const Windows& windows : kWindows) {
-    const LayerCase row = Pooling(1, windows, Noise(2, 3, 110, 77));
-    SCOPED_TRACE(row.json);
-    ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), OutputOf(row, ZEMRUNNINGMODE_AVX, 3), 0);
+  // Bands of rows, and of channels.
+  for (const Blob& in : {Noise(2, 3, 110, 77), Noise(2, 80, 9, 10)}) {
+    for (const Windows& windows : kWindows) {
+      const LayerCase row = Pooling(1, windows, in);
+      SCOPED_TRACE(row.json + ", height " + std::to_string(in.h));
+      ExpectBlob(OutputOf(row, ZEMRUNNINGMODE_AVX), OutputOf(row, ZEMRUNNINGMODE_AVX, 3), 0);
+    }
   }
 }
 

@@ -61,7 +61,8 @@ int ConvRows::RowStep() const {
 }
 
 double ConvRows::RowWork() const {
-  return state_.Work(in_, out_) / out_.h / out_.n + (before_ ? before_->RowWork() : 0);
+  const int times = kind_ == kDepthwise ? 2 : 1;  // products there take longer
+  return times * state_.Work(in_, out_) / out_.h / out_.n + (before_ ? before_->RowWork() : 0);
 }
 
 int64_t ConvRows::RowScratch(int rows) const {

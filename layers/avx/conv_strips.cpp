@@ -52,7 +52,7 @@ void ConvStrips::MakeRows(int picture, int first, const ZEMBuffFp32Proxy& out, B
 void ConvInStrips(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
                   const ConvAVXState& state) {
   // Bands take groups where there are many, which pays for little work: no group reads another's.
-  const bool few_rows = out.h / 4 < state.thread_num;
+  const bool few_rows = out.h < state.thread_num;
   const bool by_groups = state.group / 4 >= state.thread_num;
   const bool by_outputs = state.group == 1 && SharedByChannels(out, state.thread_num);
   const bool by_rows = !by_groups && !by_outputs;

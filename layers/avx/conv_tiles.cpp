@@ -9,13 +9,14 @@ namespace {
 
 constexpr int kTransform = 12;  // products of a tile that take as long as transforming it
 
+int64_t Parts(int64_t count, int64_t size) { return (count + size - 1) / size; }
+
 // Whether bands take tiles, or else output channels, because few tiles don't fill the lanes of
 // every band. Then each band transforms the whole input.
 bool FasterByRows(int tiles, int lanes, int outputs, int bands) {
-  const auto parts = [](int count, int size) { return (count + size - 1) / size; };
-  const int64_t by_rows = int64_t{parts(parts(tiles, bands), lanes)} * (outputs + kTransform);
+  const int64_t by_rows = Parts(Parts(tiles, bands), lanes) * (outputs + kTransform);
   const int64_t by_outputs =
-      int64_t{parts(tiles, lanes)} * (parts(parts(outputs, 8), bands) * 8 + kTransform);
+      Parts(tiles, lanes) * (Parts(Parts(outputs, 8), bands) * 8 + kTransform);
   return by_rows <= by_outputs;
 }
 
@@ -57,6 +58,22 @@ const float* PackedWeights(const ConvAVXState& state, int tile, int inputs, int 
   return packed.data();
 }
 
+// In how many parts bands take rows of small tiles: as many as there are bands, unless these are
+// clearly faster where several share a part. They share its output channels then, and each
+// transforms its whole input.
+int PartsOfRows(int rows, int outputs, int bands) {
+  constexpr int kStep = kSmallTileOutputs;
+  const auto time = [&](int parts) {
+    const int64_t steps = Parts(Parts(outputs, kStep), bands / parts);
+    return Parts(rows, parts) * (steps * kStep + kTransform);
+  };
+  int best = bands;
+  for (int parts = bands / 2; parts > 0; --parts) {
+    if (bands % parts == 0 && 1.2 * time(parts) < time(best)) best = parts;
+  }
+  return best;
+}
+
 // Bands take rows of tiles, or output channels where there are so many weights that reading them
 // takes longest.
 void ConvInSmallTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
@@ -69,21 +86,20 @@ void ConvInSmallTiles(const ZEMBuffFp32Proxy& in, const ZEMBuffFp32Proxy& out,
   const int64_t weights = int64_t{16} * in.c * out.c;
   const int bands = BandsFor(1.0 / 8 * weights * rows * across * out.n, state.thread_num);
   const bool by_outputs = weights >= kManyWeights && out.c / kOutputs >= bands;
-  const int most = by_outputs ? rows : (rows + bands - 1) / bands;
+  const int parts = by_outputs ? 1 : PartsOfRows(rows, out.c, bands);
+  const int most = (rows + parts - 1) / parts;
   const int strips = (most * across + kStrip - 1) / kStrip;
   const ScratchPieces scratch = state.rt->GetSharedWorkSpace(
       bands, filter.scratch(whole, (most + strips - 1) / strips * across));
   ForPieces(*state.rt, bands, strips * out.n, [&](int band, int piece, int worker) {
-    const Band all{0, out.c}, own = by_outputs ? Band{0, rows} : PartOf({0, rows}, 1, band, bands);
+    const Band own = PartOf({0, rows}, 1, band % parts, parts);
     const Band strip = PartOf(own, 1, piece % strips, strips);
-    if (strip.size() == 0) return;
+    const Band outputs = PartOf({0, out.c}, kOutputs, band / parts, bands / parts);
+    if (strip.size() == 0 || outputs.size() == 0) return;
     ConvJob job = whole;
     job.in.data = in.plane(piece / strips, 0);
     job.out.data = out.plane(piece / strips, 0);
-    filter.run(job,
-               {{strip.first * across, strip.end * across},
-                by_outputs ? PartOf(all, kOutputs, band, bands) : all},
-               scratch[worker]);
+    filter.run(job, {{strip.first * across, strip.end * across}, outputs}, scratch[worker]);
   });
 }
 

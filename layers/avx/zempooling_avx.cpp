@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/bands.h"
+#include "layers/avx/conv_state.h"
 #include "layers/avx/kernels/kernel_sets.h"
 #include "layers/avx/kernels/means.h"
 #include "layers/avx/kernels/pooling.h"
@@ -57,8 +58,22 @@ ZEMErrorCode_ ZEMPoolingAVX::PoolingCommon(std::shared_ptr<ZEMRTResource> rt, bo
   const int bands = BandsFor(vectors, default_thread_cnt_, kLeastLightWork);
   const ScratchPieces scratch =
       rt->GetSharedWorkSpace(bands, PoolingScratch(param, borders, in, out));
-  ForRows(*rt, bands, out.h, [&](Band rows, int band) {
-    PoolingCommonKernelAVX(param, borders, in, out, rows, scratch[band]);
+  if (!SharedByChannels(out, default_thread_cnt_)) {
+    ForRows(*rt, bands, out.h, [&](Band rows, int band) {
+      PoolingCommonKernelAVX(param, borders, in, out, rows, scratch[band]);
+    });
+    return ZEM_OK;
+  }
+  ForBands(*rt, bands, [&](int band) {
+    const Band channels = PartOf({0, out.c}, kChannelStep, band, bands);
+    ZEMBuffFp32Proxy from = in, to = out;
+    from.n = to.n = 1;
+    from.c = to.c = channels.size();
+    for (int picture = 0; picture < out.n; ++picture) {
+      from.data = in.plane(picture, channels.first);
+      to.data = out.plane(picture, channels.first);
+      PoolingCommonKernelAVX(param, borders, from, to, {0, out.h}, scratch[band]);
+    }
   });
   return ZEM_OK;
 } catch (const std::bad_alloc&) {
