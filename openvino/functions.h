@@ -25,8 +25,11 @@ struct Devices {
   size_t count;
 };
 
-using Status = int;                    // 0 is success
-inline constexpr int kUnsigned8 = 17;  // an element type
+using Status = int;  // 0 is success
+
+// The element type of bytes: releases number their types differently. In those that give one of
+// these codes to another type, its elements have another size.
+inline constexpr int kUnsigned8[] = {17, 16, 14};
 
 extern "C" {
 

@@ -134,12 +134,11 @@ bool ZEMEngineOpenVINOC::WrapWeights(ov::OwnedTensor& tensor) {
   if (!shape.Make(g_entries.ov_shape_create, 1, &bytes)) {
     throw std::runtime_error("GetSizeInBytes() failed");
   }
-  // A release of the run-time in which the type's code meant wider elements would read past the
-  // end.
-  return bytes > 0 &&
-         tensor.Make(g_entries.ov_tensor_create_from_host_ptr, ov::kUnsigned8, shape.get(),
-                     weights_.data()) &&
-         SizeOrZero(g_entries.ov_tensor_get_byte_size, tensor.get()) == weights_.size();
+  return bytes > 0 && std::ranges::any_of(ov::kUnsigned8, [&](int type) {
+           return tensor.Make(g_entries.ov_tensor_create_from_host_ptr, type, shape.get(),
+                              weights_.data()) &&
+                  SizeOrZero(g_entries.ov_tensor_get_byte_size, tensor.get()) == weights_.size();
+         });
 }
 
 ZEMErrorCode_ ZEMEngineOpenVINOC::Compile(const ZEMModelEngineParam_& param, const char* device,

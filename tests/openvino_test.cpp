@@ -178,6 +178,69 @@ TEST(OpenVINOLoader, LooksOnlyInTheFolderAndUnderBothNames) {
   GetGlobalInstance()->plugin_dirs().clear();
 }
 
+// ---- the run-time itself
+
+// Multiplies each of two channels by a weight.
+constexpr char kScaling[] = R"(<net name="scaling" version="11">
+  <layers>
+    <layer id="0" name="x" type="Parameter" version="opset1">
+      <data shape="1,2,3,4" element_type="f32"/>
+      <output><port id="0" precision="FP32"><dim>1</dim><dim>2</dim><dim>3</dim><dim>4</dim></port></output>
+    </layer>
+    <layer id="1" name="weights" type="Const" version="opset1">
+      <data element_type="f32" shape="1,2,1,1" offset="4" size="8"/>
+      <output><port id="0" precision="FP32"><dim>1</dim><dim>2</dim><dim>1</dim><dim>1</dim></port></output>
+    </layer>
+    <layer id="2" name="scaled" type="Multiply" version="opset1">
+      <input>
+        <port id="0" precision="FP32"><dim>1</dim><dim>2</dim><dim>3</dim><dim>4</dim></port>
+        <port id="1" precision="FP32"><dim>1</dim><dim>2</dim><dim>1</dim><dim>1</dim></port>
+      </input>
+      <output><port id="2" precision="FP32"><dim>1</dim><dim>2</dim><dim>3</dim><dim>4</dim></port></output>
+    </layer>
+    <layer id="3" name="y" type="Result" version="opset1">
+      <input><port id="0" precision="FP32"><dim>1</dim><dim>2</dim><dim>3</dim><dim>4</dim></port></input>
+    </layer>
+  </layers>
+  <edges>
+    <edge from-layer="0" from-port="0" to-layer="2" to-port="0"/>
+    <edge from-layer="1" from-port="0" to-layer="2" to-port="1"/>
+    <edge from-layer="2" from-port="2" to-layer="3" to-port="0"/>
+  </edges>
+</net>)";
+
+void ScaleOnTheRunTime(const char* folder) {
+  ZEMSetPluginDir(folder, "openvino");
+  ASSERT_TRUE(LoadOpenVINOLib());
+  Host host;
+  host.SetModel(kScaling);
+  const float weights[] = {99, 2, -0.5f};
+  host.SetWeights({reinterpret_cast<const char*>(weights), sizeof weights});
+  host.param.input_count = host.param.output_count = 1;
+  host.dims[0] = {1, 2, 3, 4};
+  Blob x = {1, 2, 3, 4, {}}, scaled = x;
+  for (int i = 0; i < 24; ++i) {
+    x.values.push_back(i * 7 % 10 / 10.f);
+    scaled.values.push_back(x.values[i] * weights[1 + i / 12]);
+  }
+  host.inputs[0] = x.values.data();
+  ASSERT_EQ(ZEM_OK, host.Create());
+  ASSERT_EQ(ZEM_OK, host.Process());
+  ExpectBlob(SoftmaxOf(scaled),
+             {1, 2, 3, 4, {host.results[0].begin(), host.results[0].begin() + 24}}, 1e-6);
+}
+
+// scripts/test.sh names its folder where it can be had.
+TEST(OpenVINOLoader, RunsAModelOnTheRunTimeItself) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer forbids how the run-time loads its libraries";
+#endif
+  const char* const folder = std::getenv("OPENVINO");
+  if (!folder) GTEST_SKIP() << "OPENVINO doesn't name the run-time's folder";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((ScaleOnTheRunTime(folder), std::exit(HasFailure())), testing::ExitedWithCode(0), "");
+}
+
 // ---- the engine
 
 class OpenVINO : public testing::Test {
@@ -222,6 +285,18 @@ TEST_F(OpenVINO, GivesTheSoftmaxOfEveryOutput) {
   check();
   const RuledOut plain({ZEMRUNNINGMODE_AVX});
   check();
+}
+
+TEST_F(OpenVINO, WrapsWeightsWhateverNumberTheReleaseGivesBytes) {
+  const std::pair<int, int> rows[] = {{14, ZEM_OK}, {16, ZEM_OK}, {17, ZEM_OK}, {99, ZEM_FAILED}};
+  for (const auto& [type, code] : rows) {
+    SCOPED_TRACE(type);
+    record_->unsigned8 = type;
+    Host host;
+    EXPECT_EQ(code, host.Create());
+    if (code == ZEM_OK && host.Process() == ZEM_OK) host.ExpectOutput(0, 2, 3, 1, 10);
+  }
+  record_->unsigned8 = 17;
 }
 
 TEST_F(OpenVINO, ModesReachTheirDevices) {

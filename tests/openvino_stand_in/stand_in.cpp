@@ -105,10 +105,10 @@ void ov_shape_free(Shape* shape) {
 }
 
 Status ov_tensor_create_from_host_ptr(int element_type, Shape shape, void* memory, Tensor** out) {
-  if (element_type != 17 || shape.rank != 1) return kFailed;
+  if (shape.rank != 1) return kFailed;
+  const int64_t elements = shape.dims[0], size = element_type == stand_in_record.unsigned8 ? 1 : 2;
   return Give(
-      new Tensor{{}, {shape.dims[0]}, Bytes(static_cast<unsigned char*>(memory), shape.dims[0])},
-      out);
+      new Tensor{{}, {elements}, Bytes(static_cast<unsigned char*>(memory), elements * size)}, out);
 }
 Status ov_tensor_get_shape(const Tensor* tensor, Shape* out) {
   return ov_shape_create(tensor->dims.size(), tensor->dims.data(), out);
