@@ -72,9 +72,10 @@ TEST_F(AvxQuant, Int8AndInt8WeightsConvolutionsGiveTheBitsOfTheirPlainRoads) {
   for (const Geometry& g : all) {
     const Blob input = g.Input(RandomCodes(g.n * g.inputs * g.h * g.w, -128, 1), 0.25);
     std::vector<int> places = RandomCodes(g.outputs * g.row(), -128, 2);
-    // Few stay large, others for each 16 outputs, so that pairs of bytes sometimes hold their sums.
+    // Few stay large, more for each next 16 outputs, so that pairs of bytes sometimes hold their
+    // sums.
     for (size_t i = 0; i < places.size(); ++i) {
-      if ((i + i / (16 * g.row())) % 9 != 0) places[i] /= 2;
+      if (i % 9 > i / (16 * g.row())) places[i] /= 2;
     }
     const std::string weights = Bytes(places);
     const std::vector<float> scales = Rising(g.outputs, 30 * std::sqrt(g.row()));
@@ -88,6 +89,23 @@ TEST_F(AvxQuant, Int8AndInt8WeightsConvolutionsGiveTheBitsOfTheirPlainRoads) {
   }
   ExpectWithEachVectorType(codes, kInt8);
   ExpectWithEachVectorType(floats, kWeights);
+}
+
+// Where 0 stands as 128, 127 stands as 255, and 255 x (64 + 65) is just beyond 16 bits.
+TEST_F(AvxQuant, Int8SumsAreExactWherePairsWouldJustSaturate) {
+  const Geometry g = {1, 2, 1, 1, 4, 1, 1, 1, 1, 0, 0, 1, 1, 1};
+  const Blob input = g.Input({127, 127}, 1);
+  std::vector<Expected> cases;
+  for (const int sign : {1, -1}) {
+    LayerCase row = {"Convolution", "", {input}, {input}, "", g.Json()};
+    std::vector<int> weights, bias(4, sign * (7 - 127 * (64 + 65)));
+    for (int o = 0; o < 4; ++o) weights.insert(weights.end(), {sign * 64, sign * 65});
+    row.weights = Word(0) + Bytes(weights) + Words(bias);
+    const float seven = 7 * sign;
+    cases.push_back(
+        {With(row, {{1}, {1}, {1, 1, 1, 1}}, true), {1, 4, 1, 1, {seven, seven, seven, seven}}});
+  }
+  ExpectWithEachVectorType(cases, kInt8);
 }
 
 // Only what lies inside the input counts; a pair of channels' products saturates at 16 bits.

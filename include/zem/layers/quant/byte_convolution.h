@@ -45,7 +45,7 @@ class ByteConvolution {
   // Both need a Prepare that has just answered true. The codes are those of PairConvolution, except
   // that uint8 layers add their products in pairs of 16 bits, and round halves to even. `tables`,
   // which may be null, map the codes of rows that have just been written. Unless `before` is null,
-  // the input isn't written yet.
+  // the input isn't written yet, and the layer is depthwise, or 1x1 without a stride or a border.
   void Run(ZEMRTResource& rt, const Source& source, const ZEMBuffInt8Proxy& in,
            const ZEMBuffInt8Proxy& out, const std::vector<CodeTable>* tables,
            const CodeRows* before);
