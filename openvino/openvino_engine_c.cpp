@@ -120,8 +120,12 @@ bool ZEMEngineOpenVINOC::IsRunningModeSupport(ZEMRunningMode_ mode) const {
                              [&](const char* name) { return std::strcmp(name, device) == 0; });
 }
 
-// Where the directory doesn't exist, models are compiled anew every time.
+// Where the directory doesn't exist, models are compiled anew every time. So are those for the CPU,
+// which takes hardly longer than reading them from the cache. With one, releases of the run-time
+// mix up models that differ in their weights only, fail where they may not write, or crash when
+// several engines start at once.
 bool ZEMEngineOpenVINOC::SetCacheDirectory(const char* device) {
+  if (std::strcmp(device, "CPU") == 0) return true;
   const std::string directory = OpenVINODirectory();
   std::error_code ignored;
   return !std::filesystem::exists(directory, ignored) ||

@@ -9,15 +9,12 @@ cd "$(dirname "$0")/.." || exit 1
 scripts/install.sh || exit 1
 
 # One test runs a model on OpenVINO itself, where OPENVINO names its libraries' folder or pip has it.
-if [ -z "${OPENVINO:-}" ] && command -v pip >/dev/null; then
-  wheel=$PWD/build/openvino
-  [ -d "$wheel" ] || pip install --quiet --no-deps --target "$wheel" openvino==2026.5.1 2>/dev/null ||
-    rm -rf "$wheel"
-  for library in "$wheel"/openvino/libs/libopenvino_c.so.*; do
-    [ -f "$library" ] || continue
-    ln -sf "${library##*/}" "${library%.*}"  # the name that the library looks for
-    export OPENVINO=${library%/*}
-  done
+if [ -z "${OPENVINO:-}" ]; then
+  export OPENVINO=$PWD/build/openvino/openvino/libs
+  [ -e "$OPENVINO/libopenvino_c.so" ] || {
+    pip install --quiet --no-deps --upgrade --target build/openvino openvino==2026.5.1 &&
+      ln -sf libopenvino_c.so.2651 "$OPENVINO/libopenvino_c.so"
+  } 2>/dev/null || unset OPENVINO
 fi
 
 passed=0

@@ -212,22 +212,24 @@ constexpr char kScaling[] = R"(<net name="scaling" version="11">
 void ScaleOnTheRunTime(const char* folder) {
   ZEMSetPluginDir(folder, "openvino");
   ASSERT_TRUE(LoadOpenVINOLib());
-  Host host;
-  host.SetModel(kScaling);
-  const float weights[] = {99, 2, -0.5f};
-  host.SetWeights({reinterpret_cast<const char*>(weights), sizeof weights});
-  host.param.input_count = host.param.output_count = 1;
-  host.dims[0] = {1, 2, 3, 4};
-  Blob x = {1, 2, 3, 4, {}}, scaled = x;
-  for (int i = 0; i < 24; ++i) {
-    x.values.push_back(i * 7 % 10 / 10.f);
-    scaled.values.push_back(x.values[i] * weights[1 + i / 12]);
+  for (const float second : {-0.5f, 3.0f}) {  // one description, two models
+    Host host;
+    host.SetModel(kScaling);
+    const float weights[] = {99, 2, second};
+    host.SetWeights({reinterpret_cast<const char*>(weights), sizeof weights});
+    host.param.input_count = host.param.output_count = 1;
+    host.dims[0] = {1, 2, 3, 4};
+    Blob x = {1, 2, 3, 4, {}}, scaled = x;
+    for (int i = 0; i < 24; ++i) {
+      x.values.push_back(i * 7 % 10 / 10.f);
+      scaled.values.push_back(x.values[i] * weights[1 + i / 12]);
+    }
+    host.inputs[0] = x.values.data();
+    ASSERT_EQ(ZEM_OK, host.Create());
+    ASSERT_EQ(ZEM_OK, host.Process());
+    ExpectBlob(SoftmaxOf(scaled),
+               {1, 2, 3, 4, {host.results[0].begin(), host.results[0].begin() + 24}}, 1e-6);
   }
-  host.inputs[0] = x.values.data();
-  ASSERT_EQ(ZEM_OK, host.Create());
-  ASSERT_EQ(ZEM_OK, host.Process());
-  ExpectBlob(SoftmaxOf(scaled),
-             {1, 2, 3, 4, {host.results[0].begin(), host.results[0].begin() + 24}}, 1e-6);
 }
 
 // scripts/test.sh names its folder where it can be had.
@@ -310,9 +312,10 @@ TEST_F(OpenVINO, ModesReachTheirDevices) {
       EXPECT_EQ(ZEM_OK, host.Create());
       EXPECT_EQ(3, record_->live);
     }
-    EXPECT_THAT(record_->events, ElementsAre("set " + device + " CACHE_DIR " + kFolder,
-                                             "compile " + device + " PERFORMANCE_HINT LATENCY",
-                                             "free request", "free compiled model", "free core"));
+    std::vector<std::string> events = {"compile " + device + " PERFORMANCE_HINT LATENCY",
+                                       "free request", "free compiled model", "free core"};
+    if (device != "CPU") events.insert(events.begin(), "set " + device + " CACHE_DIR " + kFolder);
+    EXPECT_EQ(events, record_->events);
     EXPECT_EQ(1, LevelOf(log, "Init OpenVINO engine success, CompileModel time: "));
     Restore();
   }
@@ -320,14 +323,18 @@ TEST_F(OpenVINO, ModesReachTheirDevices) {
 
 TEST_F(OpenVINO, CachesOnlyInAFolderThatExists) {
   const std::pair<std::string, std::string> rows[] = {
-      {kFolder + "\\", "set CPU CACHE_DIR " + kFolder + "/"},
-      {"/no/such/folder", "compile CPU PERFORMANCE_HINT LATENCY"},
-      {"", "set CPU CACHE_DIR ./"},
+      {kFolder + "\\", "set GPU CACHE_DIR " + kFolder + "/"},
+      {"/no/such/folder", "compile GPU PERFORMANCE_HINT LATENCY"},
+      {"", "set GPU CACHE_DIR ./"},
   };
   for (const auto& [folder, first_event] : rows) {
     GetGlobalInstance()->plugin_dirs().clear();
     if (!folder.empty()) ZEMSetPluginDir(folder.c_str(), "openvino");
-    EXPECT_EQ(ZEM_OK, Host().Create());
+    {
+      Host host;
+      host.param.running_mode = ZEMRUNNINGMODE_OPENVINO_GPU;
+      EXPECT_EQ(ZEM_OK, host.Create());
+    }
     EXPECT_EQ(first_event, record_->events.at(0));
     Restore();
   }
@@ -364,7 +371,7 @@ TEST_F(OpenVINO, CreationBearsEveryFailingAndMissingEntry) {
     Got got;
   } rows[] = {
       {&EntryTable::ov_core_create, 18, 3, "[ERROR] core create failed", kNoModel},
-      {&EntryTable::ov_core_get_available_devices, 2, 3, "[ERROR] running mode(50) is not support",
+      {&EntryTable::ov_core_get_available_devices, 2, 3, "[ERROR] running mode(51) is not support",
        kNoModel},
       {&EntryTable::ov_core_set_property, 18, 3, "[ERROR] SetProperty(model cache) failed",
        kNoModel},
@@ -391,6 +398,7 @@ TEST_F(OpenVINO, CreationBearsEveryFailingAndMissingEntry) {
       {
         const LogLines log;
         Host host;
+        host.param.running_mode = ZEMRUNNINGMODE_OPENVINO_GPU;  // whose models are cached
         row.entry.Break(missing);
         EXPECT_EQ(row.code, host.Create());
         EXPECT_EQ(row.level, LevelOf(log, row.text));
