@@ -573,6 +573,7 @@ TEST_F(AvxConvolution, SameBitsWithAnyNumberOfThreadsAndLanes) {
         {24, 1, 1}}},
       {1, 5, 257, {{16, 3, 1}, {32, 3, 2}, {32, 3, 1}}},
       {64, 7, 7, {{128, 3, 1}, {128, 3, 1}, {10, 1, 1}}},
+      {96, 7, 8, {{96, 3, 1}}, 2},  // bands share the few rows of small tiles
       {16, 100, 330, {{16, 3, 2}}},  // packed strips, several in a band
       // Bands take output channels, or groups.
       {64, 14, 14, {{128, 3, 1}}},

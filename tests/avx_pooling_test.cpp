@@ -73,7 +73,7 @@ TEST_F(AvxPooling, AgreesWithThePlainLayerAtEveryEdge) {
 
 TEST_F(AvxPooling, GivesTheSameBitsInBands) {
   // Bands of rows, and of channels.
-  for (const Blob& in : {Noise(2, 3, 110, 77), Noise(2, 80, 9, 10)}) {
+  for (const Blob& in : {Noise(2, 3, 110, 77), Noise(2, 87, 9, 10)}) {
     for (const Windows& windows : kWindows) {
       const LayerCase row = Pooling(1, windows, in);
       SCOPED_TRACE(row.json + ", height " + std::to_string(in.h));
