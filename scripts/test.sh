@@ -13,7 +13,7 @@ if [ -z "${OPENVINO:-}" ]; then
   export OPENVINO=$PWD/build/openvino/openvino/libs
   [ -e "$OPENVINO/libopenvino_c.so" ] || {
     pip install --quiet --no-deps --upgrade --target build/openvino openvino==2026.5.1 &&
-      ln -sf libopenvino_c.so.2651 "$OPENVINO/libopenvino_c.so"
+      ln -sf "$OPENVINO"/libopenvino_c.so.* "$OPENVINO/libopenvino_c.so"
   } 2>/dev/null || unset OPENVINO
 fi
 

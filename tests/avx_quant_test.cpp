@@ -72,8 +72,7 @@ TEST_F(AvxQuant, Int8AndInt8WeightsConvolutionsGiveTheBitsOfTheirPlainRoads) {
   for (const Geometry& g : all) {
     const Blob input = g.Input(RandomCodes(g.n * g.inputs * g.h * g.w, -128, 1), 0.25);
     std::vector<int> places = RandomCodes(g.outputs * g.row(), -128, 2);
-    // Few stay large, more for each next 16 outputs, so that pairs of bytes sometimes hold their
-    // sums.
+    // Few stay large, more for each next 16 outputs: pairs of bytes sometimes hold their sums.
     for (size_t i = 0; i < places.size(); ++i) {
       if (i % 9 > i / (16 * g.row())) places[i] /= 2;
     }

@@ -296,7 +296,9 @@ TEST_F(OpenVINO, WrapsWeightsWhateverNumberTheReleaseGivesBytes) {
     record_->unsigned8 = type;
     Host host;
     EXPECT_EQ(code, host.Create());
-    if (code == ZEM_OK && host.Process() == ZEM_OK) host.ExpectOutput(0, 2, 3, 1, 10);
+    if (code != ZEM_OK) continue;
+    EXPECT_EQ(ZEM_OK, host.Process());
+    host.ExpectOutput(0, 2, 3, 1, 10);
   }
   record_->unsigned8 = 17;
 }
